@@ -1,0 +1,58 @@
+# Compiler, warnings, sanitizers, compiler cache and the two precompiled headers.
+
+option(CORVEL_SANITIZE "Address and undefined-behaviour sanitizers; warnings are errors" OFF)
+option(CORVEL_PCH "Precompiled headers (they hide missing includes: build without them now and then)" ON)
+
+set(CMAKE_CXX_STANDARD 23)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_CXX_SCAN_FOR_MODULES OFF)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  foreach(language C CXX)
+    set(CMAKE_${language}_COMPILER_LAUNCHER
+      env CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
+      CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+  endforeach()
+endif()
+
+add_compile_options(-Wall -Wextra)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+  add_compile_options(-Wno-deprecated-declarations -Wno-missing-designated-field-initializers)
+  add_compile_options("SHELL:-Xclang -fno-pch-timestamp")
+else()
+  # g++ 12 sees these where there is nothing to see.
+  add_compile_options(-Wno-maybe-uninitialized -Wno-array-bounds -Wno-stringop-overflow -Wno-restrict
+    -Wno-missing-field-initializers)
+endif()
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+set(CMAKE_CXX_FLAGS_DEBUG "-Og -g1")
+
+if(CORVEL_SANITIZE)
+  add_compile_options(-Werror -fsanitize=address,undefined -fno-sanitize=null,object-size
+    -fno-sanitize-recover=all)
+  add_link_options(-fsanitize=address,undefined)
+endif()
+
+find_package(Threads REQUIRED)
+find_package(PkgConfig REQUIRED)
+find_package(OpenSSL REQUIRED)
+find_package(fmt REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+
+# One precompiled header for the code and one for the tests, shared by every
+# library: one a library would cost 100 MB each and save nothing.
+if(CORVEL_PCH)
+  file(WRITE ${CMAKE_BINARY_DIR}/pch/empty.cc "")
+  add_library(pch_code OBJECT ${CMAKE_BINARY_DIR}/pch/empty.cc)
+  target_link_libraries(pch_code PRIVATE fmt::fmt)
+  target_precompile_headers(pch_code PRIVATE ${CMAKE_SOURCE_DIR}/cmake/pch_code.h)
+  add_library(pch_test OBJECT ${CMAKE_BINARY_DIR}/pch/empty.cc)
+  target_link_libraries(pch_test PRIVATE fmt::fmt GTest::gtest GTest::gmock)
+  target_precompile_headers(pch_test PRIVATE ${CMAKE_SOURCE_DIR}/cmake/pch_test.h)
+endif()
