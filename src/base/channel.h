@@ -61,7 +61,9 @@ template <class T>
 class Sender {
  public:
   Sender() = default;
-  explicit Sender(std::shared_ptr<detail::ChannelState<T>> state) : state_(std::move(state)) { enter(); }
+  explicit Sender(std::shared_ptr<detail::ChannelState<T>> state) : state_(std::move(state)) {
+    enter();
+  }
   Sender(const Sender& other) : state_(other.state_) { enter(); }
   Sender(Sender&& other) noexcept = default;
   Sender& operator=(Sender other) noexcept {
@@ -74,7 +76,9 @@ class Sender {
 
   // Whatever is not sent is left in `value`.
   ChannelStatus send(T&& value) const { return send(std::move(value), nullptr); }
-  ChannelStatus send_until(T&& value, Instant deadline) const { return send(std::move(value), &deadline); }
+  ChannelStatus send_until(T&& value, Instant deadline) const {
+    return send(std::move(value), &deadline);
+  }
   /// `TimedOut` when there is no room now.
   ChannelStatus try_send(T&& value) const { return send_until(std::move(value), Instant{}); }
 
@@ -102,7 +106,8 @@ class Sender {
     {
       std::unique_lock lock(state_->lock);
       auto ready = [&] { return state_->receiver_gone || state_->room(); };
-      if (!ready() && !state_->wait(state_->has_room, lock, deadline, ready)) return ChannelStatus::TimedOut;
+      if (!ready() && !state_->wait(state_->has_room, lock, deadline, ready))
+        return ChannelStatus::TimedOut;
       if (state_->receiver_gone) return ChannelStatus::Closed;
       state_->queue.push_back(std::move(value));
       state_->arrived.notify_one();

@@ -13,7 +13,8 @@ namespace base {
 
 template <class First, class... Rest>
 [[noreturn]] void fatal(fmt::format_string<First, Rest...> format, First&& first, Rest&&... rest) {
-  fatal(std::string_view(fmt::format(format, std::forward<First>(first), std::forward<Rest>(rest)...)));
+  fatal(std::string_view(
+      fmt::format(format, std::forward<First>(first), std::forward<Rest>(rest)...)));
 }
 
 }  // namespace base

@@ -33,7 +33,9 @@ void write_log(LogLevel level, std::string_view target, std::string_view text) {
 }
 }  // namespace detail
 
-void set_log_level(LogLevel level) { detail::log_level = level; }
+void set_log_level(LogLevel level) {
+  detail::log_level = level;
+}
 
 void set_log_sink(LogSink new_sink) {
   std::lock_guard lock(sink_lock);

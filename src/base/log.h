@@ -29,7 +29,8 @@ inline bool log_enabled(LogLevel level) {
 }
 
 template <class... Args>
-void log(LogLevel level, std::string_view target, fmt::format_string<Args...> format, Args&&... args) {
+void log(LogLevel level, std::string_view target, fmt::format_string<Args...> format,
+         Args&&... args) {
   if (log_enabled(level)) {
     detail::write_log(level, target, fmt::format(format, std::forward<Args>(args)...));
   }

@@ -53,9 +53,9 @@ Error system_error(int number, std::string_view what = {});
 
 /// The value of a Result, or a return of its error from the enclosing function.
 /// Not for coroutines, which return through co_return.
-#define TRY(expression)                                             \
-  ({                                                                \
-    auto try_result = (expression);                                 \
+#define TRY(expression)                                                     \
+  ({                                                                        \
+    auto try_result = (expression);                                         \
     if (!try_result) return std::unexpected(std::move(try_result).error()); \
-    std::move(try_result).value();                                  \
+    std::move(try_result).value();                                          \
   })

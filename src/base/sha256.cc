@@ -12,6 +12,8 @@ Sha256 sha256(std::string_view bytes) {
   return digest;
 }
 
-std::string sha256_hex(std::string_view bytes) { return fmt::format("{:02x}", fmt::join(sha256(bytes), "")); }
+std::string sha256_hex(std::string_view bytes) {
+  return fmt::format("{:02x}", fmt::join(sha256(bytes), ""));
+}
 
 }  // namespace base

@@ -15,7 +15,10 @@ TEST(Utf8, RepairReplacesEachInvalidPieceOnce) {
       {"plain and wide characters stay", "aж端😀", "aж端😀"},
       {"a lone continuation byte", "a\x80z", "a\uFFFDz"},
       {"an overlong slash is two invalid bytes", "\xC0\xAF", "\uFFFD\uFFFD"},
-      {"a character cut off by another", "\xE7\xAB" "a", "\uFFFDa"},
+      {"a character cut off by another",
+       "\xE7\xAB"
+       "a",
+       "\uFFFDa"},
       {"a character cut off by the end", "\xF0\x9F\x98", "\uFFFD"},
       {"a surrogate half", "\xED\xA0\x80", "\uFFFD\uFFFD\uFFFD"},
       {"beyond the last code point", "\xF4\x90\x80\x80", "\uFFFD\uFFFD\uFFFD\uFFFD"},

@@ -61,6 +61,8 @@ void Thread::detach() {
   if (std::exchange(running_, false)) pthread_detach(handle_);
 }
 
-const std::string& current_thread_name() { return thread_name; }
+const std::string& current_thread_name() {
+  return thread_name;
+}
 
 }  // namespace base

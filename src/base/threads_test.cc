@@ -14,7 +14,9 @@ namespace base {
 using namespace std::chrono_literals;
 namespace {
 
-Instant soon(std::chrono::milliseconds wait) { return std::chrono::steady_clock::now() + wait; }
+Instant soon(std::chrono::milliseconds wait) {
+  return std::chrono::steady_clock::now() + wait;
+}
 
 Thread start(std::string name, std::move_only_function<void()> body) {
   return Thread::start(std::move(name), std::move(body)).value();
@@ -102,7 +104,8 @@ TEST(Log, WritesOnlyWhatTheLevelLetsThrough) {
 }
 
 TEST(FatalDeathTest, PrintsItsMessageAndAborts) {
-  EXPECT_EXIT(fatal("cannot update {} twice", "Door"), testing::KilledBySignal(SIGABRT), "cannot update Door twice");
+  EXPECT_EXIT(fatal("cannot update {} twice", "Door"), testing::KilledBySignal(SIGABRT),
+              "cannot update Door twice");
 }
 
 }  // namespace

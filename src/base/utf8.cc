@@ -37,7 +37,8 @@ DecodedChar decode_char(std::string_view text) {
   for (size_t at = 1; at < lead.length; ++at) {
     unsigned char low = at == 1 ? lead.low : 0x80;
     unsigned char high = at == 1 ? lead.high : 0xBF;
-    if (at == text.size() || byte(at) < low || byte(at) > high) return {replacement_character, at, false};
+    if (at == text.size() || byte(at) < low || byte(at) > high)
+      return {replacement_character, at, false};
     code = code << 6 | (byte(at) & 0x3F);
   }
   return {code, lead.length, true};
@@ -64,10 +65,14 @@ void append_char(std::string& text, char32_t code) {
 }
 
 bool is_valid_utf8(std::string_view text) {
-  while (!text.empty()) {
-    DecodedChar next = decode_char(text);
+  for (size_t at = 0; at < text.size();) {
+    if (static_cast<unsigned char>(text[at]) < 0x80) {
+      ++at;
+      continue;
+    }
+    DecodedChar next = decode_char(text.substr(at));
     if (!next.valid) return false;
-    text.remove_prefix(next.length);
+    at += next.length;
   }
   return true;
 }

@@ -9,7 +9,8 @@
 
 namespace testing {
 
-TempFolder::TempFolder() : path_((std::filesystem::temp_directory_path() / "corvel-XXXXXX").string()) {
+TempFolder::TempFolder()
+    : path_((std::filesystem::temp_directory_path() / "corvel-XXXXXX").string()) {
   if (!mkdtemp(path_.data())) ADD_FAILURE() << "no temporary folder at " << path_;
 }
 

@@ -1,0 +1,11 @@
+#pragma once
+#include <string_view>
+
+namespace base {
+
+/// Is it white space in Unicode's sense? That includes no-break spaces and U+0085.
+bool is_white_space(char32_t code);
+/// The text without the white space at both ends.
+std::string_view trim(std::string_view text);
+
+}  // namespace base
