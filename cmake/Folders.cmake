@@ -1,10 +1,11 @@
 # How a folder becomes a library, its tests and its benchmarks.
 #
 # In every folder:
-#   *_test.cc   tests, one program a folder: NAME_test
-#   *_bench.cc  benchmarks, one program a folder: NAME_bench
-#   *_main.cc   a program of its own, named by corvel_program
-#   other .cc   the library
+#   *_test.cc          tests, one program a folder: NAME_test
+#   *_display_test.cc  tests that need a display: NAME_display_test, run under Xvfb
+#   *_bench.cc         benchmarks, one program a folder: NAME_bench
+#   *_main.cc          a program of its own, named by corvel_program
+#   other .cc          the library
 # New files are picked up by themselves.
 
 # Adds each folder that has a CMakeLists.txt.
@@ -49,6 +50,12 @@ function(reuse_pch target which)
   endif()
 endfunction()
 
+function(add_test_program name sources uses)
+  add_executable(${name} ${sources})
+  target_link_libraries(${name} PRIVATE ${uses} testing)
+  reuse_pch(${name} pch_test)
+endfunction()
+
 # corvel_library(USES layers and packages... [PRIVATE packages that headers don't show...]
 #                [TEST_USES what only the tests need...])
 # The library of the current folder, with its tests and benchmarks.
@@ -57,9 +64,11 @@ function(corvel_library)
   layer_name(name)
   file(GLOB sources CONFIGURE_DEPENDS *.cc)
   file(GLOB tests CONFIGURE_DEPENDS *_test.cc)
+  file(GLOB display_tests CONFIGURE_DEPENDS *_display_test.cc)
   file(GLOB benches CONFIGURE_DEPENDS *_bench.cc)
   file(GLOB mains CONFIGURE_DEPENDS *_main.cc)
   list(REMOVE_ITEM sources ${tests} ${benches} ${mains} "")
+  list(REMOVE_ITEM tests ${display_tests} "")
   if(sources)
     add_library(${name} STATIC ${sources})
     target_link_libraries(${name} PUBLIC fmt::fmt Threads::Threads ${arg_USES} PRIVATE ${arg_PRIVATE})
@@ -71,11 +80,15 @@ function(corvel_library)
   show_headers(${name})
 
   if(tests)
-    add_executable(${name}_test ${tests})
-    target_link_libraries(${name}_test PRIVATE ${name} testing ${arg_TEST_USES})
-    reuse_pch(${name}_test pch_test)
+    add_test_program(${name}_test "${tests}" "${name};${arg_TEST_USES}")
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60
       PROPERTIES TIMEOUT 120)
+  endif()
+  if(display_tests)
+    add_test_program(${name}_display_test "${display_tests}" "${name};${arg_TEST_USES}")
+    add_test(NAME ${name}.display
+      COMMAND xvfb-run -a -s "-screen 0 1280x800x24" $<TARGET_FILE:${name}_display_test>)
+    set_tests_properties(${name}.display PROPERTIES TIMEOUT 300)
   endif()
   if(benches)
     add_executable(${name}_bench ${benches})
