@@ -78,6 +78,10 @@ TEST(Json, TheLastOfEqualKeysCountsAtTheFirstOnesPlace) {
   EXPECT_EQ(merged.object()->size(), 26);
   EXPECT_EQ(merged.object()->front().value, Value(1));
   EXPECT_EQ(*merged.find("k24"), Value(49));
+
+  Value kept = parse(R"([{"a":1,"b":{"c":1,"c":2},"a":3}])", Duplicates::Kept).value();
+  merge_duplicates(kept);
+  EXPECT_EQ(write(kept), R"([{"a":3,"b":{"c":2}}])");
 }
 
 TEST(Json, IntegersStayApartFromFractions) {
@@ -170,6 +174,33 @@ const Choices& describe(For<Channel>) {
   return table;
 }
 
+struct Stop {};
+struct Wait {
+  float seconds = 0;
+};
+struct Mark {
+  std::string text;
+  std::set<int> places;
+};
+using Order = std::variant<Stop, Wait, Mark>;
+
+const Record& describe(For<Wait>) {
+  static constexpr Field fields[] = {required<&Wait::seconds>("seconds")};
+  static constexpr Record record{"Order::Wait", Unknown::Refused, fields, /*bare=*/true};
+  return record;
+}
+const Record& describe(For<Mark>) {
+  static constexpr Field fields[] = {left_out_when_empty(defaulted<&Mark::text>("text")),
+                                     required<&Mark::places>("places")};
+  static constexpr Record record{"struct variant Order::Mark", Unknown::Refused, fields};
+  return record;
+}
+const Choices& describe(For<Order>) {
+  static constexpr std::string_view names[] = {"Stop", "Wait", "Mark"};
+  static constexpr Choices table = choices<Order>("", names);
+  return table;
+}
+
 /// What a text reads as, written again, or the error.
 template <class T>
 std::string reread(std::string_view text) {
@@ -233,7 +264,7 @@ TEST(JsonRecord, EnumerationsReadByTagAndByName) {
       {R"({"kind":"far","route":"r","check":[1]})",
        "invalid length 1, expected an array of length 2 at line 1 column 35"},
       {R"({"kind":"local","route":"r"})",
-       "unknown field `route`, expected nothing at line 1 column 25"},
+       "unknown field `route`, there are no fields at line 1 column 25"},
       {R"({"route":"r"})", "missing field `kind` at line 1 column 1"},
       {R"({"kind":"wsl"})", "unknown variant `wsl`, expected `local` or `far` at line 1 column 9"},
   };
@@ -256,6 +287,18 @@ TEST(JsonRecord, EnumerationsReadByTagAndByName) {
             "unknown variant `Smooth`, expected `smooth` or `instant` at line 1 column 1");
   EXPECT_EQ(reread<Motion>("1"),
             "invalid type: integer `1`, expected variant identifier at line 1 column 1");
+}
+
+TEST(JsonRecord, AlternativesHoldNothingOneValueOrFields) {
+  const Reread cases[] = {
+      {R"({"Stop":null})", R"("Stop")"},
+      {R"({"Wait":14.1})", R"({"Wait":14.1})"},
+      {R"("Wait")", "invalid type: unit variant, expected newtype variant at line 1 column 1"},
+      {R"({"Mark":{"text":"","places":[3,1,3]}})", R"({"Mark":{"places":[1,3]}})"},
+      {R"("Go")",
+       "unknown variant `Go`, expected one of `Stop`, `Wait`, `Mark` at line 1 column 1"},
+  };
+  for (const Reread& c : cases) EXPECT_EQ(reread<Order>(c.text), c.result) << c.text;
 }
 
 TEST(JsonRecord, AValueTreeHasNoPlaces) {

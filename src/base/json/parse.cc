@@ -16,6 +16,38 @@ bool is_digit(char c) {
   return c >= '0' && c <= '9';
 }
 
+/// The last value of a key counts, at the place of the first.
+void merge_members(Object& members) {
+  // Few members are compared with each other; many go through a table, so
+  // that a hostile text can't cost quadratic time.
+  if (members.size() <= 32) {
+    for (size_t i = 1; i < members.size();) {
+      auto earlier = std::find_if(members.begin(), members.begin() + i, [&](const Member& member) {
+        return member.key == members[i].key;
+      });
+      if (earlier == members.begin() + i) {
+        ++i;
+      } else {
+        earlier->value = std::move(members[i].value);
+        members.erase(members.begin() + i);
+      }
+    }
+    return;
+  }
+  std::unordered_map<std::string, size_t> places;
+  size_t kept = 0;
+  for (Member& member : members) {
+    auto [place, is_new] = places.try_emplace(member.key, kept);
+    if (!is_new) {
+      members[place->second].value = std::move(member.value);
+    } else {
+      if (&members[kept] != &member) members[kept] = std::move(member);
+      ++kept;
+    }
+  }
+  members.resize(kept);
+}
+
 /// Reads by recursion. The first fault is kept in `fault_`, with its place, and
 /// every step after it gives up.
 class Parser {
@@ -156,11 +188,12 @@ class Parser {
 
   bool read_string(std::string& text) {
     ++at_;
+    unsigned char bits = 0;
     while (true) {
       size_t end = at_;
       while (end < text_.size() && text_[end] != '"' && text_[end] != '\\' &&
              static_cast<unsigned char>(text_[end]) >= 0x20) {
-        ++end;
+        bits |= static_cast<unsigned char>(text_[end++]);
       }
       std::string_view run = text_.substr(at_, end - at_);
       text += run;
@@ -172,7 +205,8 @@ class Parser {
       ++at_;
       if (!read_escape(text)) return false;
     }
-    if (!base::is_valid_utf8(text)) return fault("invalid unicode code point");
+    bool is_ascii = bits < 0x80;  // what escapes add is valid anyway
+    if (!is_ascii && !base::is_valid_utf8(text)) return fault("invalid unicode code point");
     ++at_;
     return true;
   }
@@ -258,6 +292,7 @@ class Parser {
     ++at_;
     Object members;
     skip_space();
+    if (peek() == '"') members.reserve(4);
     while (peek() != '}') {
       if (peek() != '"') return fault_or_end("key must be a string", "EOF while parsing an object");
       Member& member = members.emplace_back();
@@ -270,40 +305,9 @@ class Parser {
     }
     ++at_;
     --depth_;
-    if (duplicates_ == Duplicates::LastWins) merge_duplicates(members);
+    if (duplicates_ == Duplicates::LastWins) merge_members(members);
     value = std::move(members);
     return true;
-  }
-
-  static void merge_duplicates(Object& members) {
-    // Few members are compared with each other; many go through a table, so
-    // that a hostile text can't cost quadratic time.
-    if (members.size() <= 16) {
-      for (size_t i = 1; i < members.size();) {
-        auto earlier =
-            std::find_if(members.begin(), members.begin() + i,
-                         [&](const Member& member) { return member.key == members[i].key; });
-        if (earlier == members.begin() + i) {
-          ++i;
-        } else {
-          earlier->value = std::move(members[i].value);
-          members.erase(members.begin() + i);
-        }
-      }
-      return;
-    }
-    std::unordered_map<std::string, size_t> places;
-    size_t kept = 0;
-    for (Member& member : members) {
-      auto [place, is_new] = places.try_emplace(member.key, kept);
-      if (!is_new) {
-        members[place->second].value = std::move(member.value);
-      } else {
-        if (&members[kept] != &member) members[kept] = std::move(member);
-        ++kept;
-      }
-    }
-    members.resize(kept);
   }
 
   std::string_view text_;
@@ -318,6 +322,15 @@ class Parser {
 
 base::Result<Value> parse(std::string_view text, Duplicates duplicates) {
   return Parser(text, duplicates).run();
+}
+
+void merge_duplicates(Value& value) {
+  if (Array* elements = value.array()) {
+    for (Value& element : *elements) merge_duplicates(element);
+  } else if (Object* members = value.object()) {
+    merge_members(*members);
+    for (Member& member : *members) merge_duplicates(member.value);
+  }
 }
 
 base::Error error_at(std::string_view text, std::uint32_t offset, std::string_view what) {

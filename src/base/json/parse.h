@@ -21,6 +21,10 @@ enum class Duplicates {
 
 base::Result<Value> parse(std::string_view text, Duplicates duplicates = Duplicates::LastWins);
 
+/// Turns a value that was parsed with `Kept` into what `LastWins` would have given,
+/// for the free-form part of a record whose own keys are checked.
+void merge_duplicates(Value& value);
+
 /// `what` with the line and column of a place in the text, both counted from 1.
 base::Error error_at(std::string_view text, std::uint32_t offset, std::string_view what);
 

@@ -26,54 +26,68 @@ bool refuse(const Value& where, std::string text, Problem& problem) {
 }
 
 std::string list_names(std::span<const std::string_view> names) {
-  if (names.empty()) return "nothing";
   if (names.size() == 1) return fmt::format("`{}`", names[0]);
   if (names.size() == 2) return fmt::format("`{}` or `{}`", names[0], names[1]);
   std::string list = "one of ";
-  for (std::string_view name : names)
-    list += fmt::format("{}`{}`", &name == &names[0] ? "" : ", ", name);
+  for (size_t i = 0; i < names.size(); ++i)
+    list += fmt::format("{}`{}`", i == 0 ? "" : ", ", names[i]);
   return list;
 }
 
-std::string list_names_of(const Record& record) {
+std::string expected_fields(const Record& record) {
+  if (record.fields.empty()) return "there are no fields";
   std::vector<std::string_view> keys;
   for (const Field& field : record.fields) keys.push_back(field.key);
-  return list_names(keys);
+  return "expected " + list_names(keys);
 }
 
-/// The field that a key names. Beside a tag, a field may also be given by its position.
-bool find_field(const Record& record, const Member& member, bool by_position, const Field*& field,
-                Problem& problem) {
-  auto found = std::ranges::find(record.fields, member.key, &Field::key);
-  field = found == record.fields.end() ? nullptr : &*found;
-  if (field || record.unknown == Unknown::Ignored) return true;
+/// The field that a key names. Members mostly come in the order of the fields,
+/// so the search begins behind the field found last.
+const Field* find_key(const Record& record, std::string_view key, const Field* last) {
+  const Field* begin = record.fields.data();
+  const Field* end = begin + record.fields.size();
+  const Field* next = last ? last + 1 : begin;
+  const Field* found =
+      std::find_if(next, end, [&](const Field& field) { return field.key == key; });
+  if (found != end) return found;
+  found = std::find_if(begin, next, [&](const Field& field) { return field.key == key; });
+  return found == next ? nullptr : found;
+}
+
+/// Beside a tag, a field may also be given by its position. Null, with the
+/// problem, for a member that names no field at all.
+const Field* find_position(const Record& record, const Member& member, bool by_position,
+                           Problem& problem) {
   size_t position = 0;
   const char* end = member.key.data() + member.key.size();
   if (by_position && !member.key.empty() &&
       std::from_chars(member.key.data(), end, position) ==
           std::from_chars_result{end, std::errc()}) {
-    if (position < record.fields.size()) {
-      field = &record.fields[position];
-      return true;
-    }
-    return refuse(member.value,
-                  fmt::format("invalid value: integer `{}`, expected field index 0 <= i < {}",
-                              position, record.fields.size()),
-                  problem);
+    if (position < record.fields.size()) return &record.fields[position];
+    refuse(member.value,
+           fmt::format("invalid value: integer `{}`, expected field index 0 <= i < {}", position,
+                       record.fields.size()),
+           problem);
+  } else {
+    refuse(member.value, fmt::format("unknown field `{}`, {}", member.key, expected_fields(record)),
+           problem);
   }
-  return refuse(member.value,
-                fmt::format("unknown field `{}`, expected {}", member.key, list_names_of(record)),
-                problem);
+  return nullptr;
 }
 
 bool read_members(const Record& record, const Value& value, void* out, Problem& problem,
                   std::string_view tag) {
   std::uint64_t seen = 0;
+  const Field* last = nullptr;
   for (const Member& member : *value.object()) {
     if (!tag.empty() && member.key == tag) continue;
-    const Field* field = nullptr;
-    if (!find_field(record, member, !tag.empty(), field, problem)) return false;
-    if (!field) continue;
+    const Field* field = find_key(record, member.key, last);
+    if (!field) {
+      if (record.unknown == Unknown::Ignored) continue;
+      field = find_position(record, member, !tag.empty(), problem);
+      if (!field) return false;
+    }
+    last = field;
     std::uint64_t bit = std::uint64_t{1} << (field - record.fields.data());
     if (seen & bit)
       return refuse(member.value, fmt::format("duplicate field `{}`", field->key), problem);
@@ -95,11 +109,12 @@ bool read_elements(const Record& record, const Value& value, void* out, Problem&
   std::span<const Value> elements = *value.array();
   if (!tag.empty()) elements = elements.subspan(1);
   size_t count = record.fields.size();
-  auto is_needed = [](const Field& field) { return field.absent != Field::Absent::KeepsDefault; };
-  if (elements.size() > count ||
-      std::ranges::any_of(record.fields.subspan(std::min(elements.size(), count)), is_needed)) {
+  size_t length = elements.size();
+  // Where the array has ended, fields with a default are passed over.
+  while (length < count && record.fields[length].absent == Field::Absent::KeepsDefault) ++length;
+  if (length != count) {
     return refuse_length(
-        value, elements.size(),
+        value, length,
         fmt::format("{} with {} element{}", record.name, count, count == 1 ? "" : "s"), problem);
   }
   for (size_t i = 0; i < elements.size(); ++i) {
@@ -109,6 +124,10 @@ bool read_elements(const Record& record, const Value& value, void* out, Problem&
 }
 
 }  // namespace
+
+double shortest_double(float number) {
+  return std::strtod(fmt::format("{}", number).c_str(), nullptr);
+}
 
 bool refuse_type(const Value& found, std::string_view expected, Problem& problem) {
   return refuse(found,
@@ -136,17 +155,29 @@ bool refuse_name(std::string_view found, std::span<const std::string_view> expec
 bool read_record(const Record& record, const Value& value, void* out, Problem& problem,
                  std::string_view tag) {
   if (record.fields.size() > 64) base::fatal("{} has more than 64 fields", record.name);
+  if (record.bare) return record.fields[0].read(value, out, problem);
   if (value.object()) return read_members(record, value, out, problem, tag);
   if (value.array()) return read_elements(record, value, out, problem, tag);
   return refuse_type(value, record.name, problem);
 }
 
+static bool is_left_out(const Field& field, const Value& value) {
+  switch (field.left_out) {
+    case Field::LeftOut::Never: return false;
+    case Field::LeftOut::WhenNull: return value.is_null();
+    case Field::LeftOut::WhenEmptyText: return value.string() && value.string()->empty();
+  }
+  return false;
+}
+
 Value write_record(const Record& record, const void* from) {
+  if (record.bare) return record.fields[0].write(from);
   Object members;
   members.reserve(record.fields.size());
   for (const Field& field : record.fields) {
+    if (!field.write) continue;
     Value value = field.write(from);
-    if (value.is_null() && field.left_out_when_null) continue;
+    if (is_left_out(field, value)) continue;
     members.push_back({std::string(field.key), std::move(value)});
   }
   return members;
@@ -196,7 +227,7 @@ static bool read_tagged(const Choices& choices, const Value& value, void* varian
   } else if (const Array* elements = value.array()) {
     if (!elements->empty()) tag = &elements->front();
   } else {
-    return refuse_type(value, "a map", problem);
+    return refuse_type(value, choices.expected, problem);
   }
   if (!tag) return refuse(value, fmt::format("missing field `{}`", choices.tag), problem);
   if (!tag->string()) return refuse_type(*tag, "variant identifier", problem);
@@ -215,8 +246,12 @@ bool read_choice(const Choices& choices, const Value& value, void* variant, Prob
     return false;
   const Choices::Alternative& alternative = choices.alternatives[index];
   if (!alternative.record().fields.empty()) {
-    if (!content)
-      return refuse(value, "invalid type: unit variant, expected struct variant", problem);
+    if (!content) {
+      return refuse(value,
+                    fmt::format("invalid type: unit variant, expected {} variant",
+                                alternative.record().bare ? "newtype" : "struct"),
+                    problem);
+    }
     return alternative.read(*content, variant, problem, {});
   }
   if (content && !content->is_null()) return refuse_type(*content, "unit variant", problem);

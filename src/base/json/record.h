@@ -18,7 +18,7 @@
 // A record reads from an object, and from an array with the fields in their
 // order. Enumerations are described by `Names` (an enum) or `Choices` (a
 // std::variant of records). Members may be numbers, text, other described
-// types, and optional, vector, array and map of them; a type with rules of its
+// types, and optional, vector, set, array and map of them; a type with rules of its
 // own brings `bool read_json(const json::Value&, T&, json::Problem&)` and
 // `json::Value write_json(const T&)`.
 #pragma once
@@ -28,6 +28,7 @@
 #include <limits>
 #include <map>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -63,11 +64,13 @@ struct Field {
     Unset,         ///< allowed in an object, but an array must reach the field
     KeepsDefault,  ///< allowed in both
   };
+  enum class LeftOut { Never, WhenNull, WhenEmptyText };
   std::string_view key;
   Absent absent;
   bool (*read)(const Value&, void* record, Problem&);
+  /// Null: the field is read, but never written.
   Value (*write)(const void* record);
-  bool left_out_when_null = false;
+  LeftOut left_out = LeftOut::Never;
 };
 
 struct Record {
@@ -75,6 +78,8 @@ struct Record {
   std::string_view name;
   Unknown unknown;
   std::span<const Field> fields;  // at most 64
+  /// The value of the only field stands for the whole record, without an object around it.
+  bool bare = false;
 };
 
 /// The names of an enum whose enumerators count from 0, in their order.
@@ -85,7 +90,8 @@ struct Names {
 };
 
 /// The names of a std::variant's alternatives, in their order. Each is a
-/// described record; one without fields is written as its bare name.
+/// described record; one without fields is written as its bare name, and needs
+/// no description unless it ignores what stands beside its tag.
 struct Choices {
   struct Alternative {
     const Record& (*record)();
@@ -97,6 +103,8 @@ struct Choices {
   std::string_view tag;
   std::span<const std::string_view> names;
   std::span<const Alternative> alternatives;
+  /// What errors expect in place of a value that can't hold a tag.
+  std::string_view expected = "a map";
 };
 
 // ---- What tables are read and written by ----
@@ -181,6 +189,8 @@ struct Form<bool> {
   static Value write(bool from) { return from; }
 };
 
+double shortest_double(float number);
+
 template <std::floating_point T>
 struct Form<T> {
   static bool read(const Value& value, T& out, Problem& problem) {
@@ -188,7 +198,11 @@ struct Form<T> {
     out = static_cast<T>(*value.f64());
     return true;
   }
-  static Value write(T from) { return static_cast<double>(from); }
+  /// As the shortest decimal that gives the number back: 14.1f is 14.1.
+  static Value write(T from) {
+    if constexpr (sizeof(T) == 4) return shortest_double(from);
+    return static_cast<double>(from);
+  }
 };
 
 template <>
@@ -239,6 +253,22 @@ struct Form<std::vector<T>> {
   static Value write(const std::vector<T>& from) {
     Array elements;
     elements.reserve(from.size());
+    for (const T& element : from) elements.push_back(to_value(element));
+    return elements;
+  }
+};
+
+template <class T>
+struct Form<std::set<T>> {
+  static bool read(const Value& value, std::set<T>& out, Problem& problem) {
+    std::vector<T> elements;
+    if (!json::read(value, elements, problem)) return false;
+    out = std::set<T>(std::make_move_iterator(elements.begin()),
+                      std::make_move_iterator(elements.end()));
+    return true;
+  }
+  static Value write(const std::set<T>& from) {
+    Array elements;
     for (const T& element : from) elements.push_back(to_value(element));
     return elements;
   }
@@ -357,7 +387,11 @@ constexpr Field lenient(std::string_view key) {
 }
 /// The same field, but a member that would be written as null isn't written.
 constexpr Field left_out_when_null(Field field) {
-  field.left_out_when_null = true;
+  field.left_out = Field::LeftOut::WhenNull;
+  return field;
+}
+constexpr Field left_out_when_empty(Field field) {
+  field.left_out = Field::LeftOut::WhenEmptyText;
   return field;
 }
 
@@ -365,7 +399,14 @@ namespace detail {
 template <class Variant, size_t index>
 struct AlternativeAccess {
   using Type = std::variant_alternative_t<index, Variant>;
-  static const Record& record() { return describe(For<Type>{}); }
+  static const Record& record() {
+    if constexpr (std::is_empty_v<Type> && !requires { describe(For<Type>{}); }) {
+      static constexpr Record nothing{"unit variant", Unknown::Refused, {}};
+      return nothing;
+    } else {
+      return describe(For<Type>{});
+    }
+  }
   static bool read(const Value& value, void* variant, Problem& problem, std::string_view tag) {
     return read_record(record(), value, &static_cast<Variant*>(variant)->template emplace<index>(),
                        problem, tag);
@@ -387,9 +428,11 @@ struct AlternativeTable<Variant, std::index_sequence<index...>> {
 
 /// The description of a std::variant. `names` must outlive it.
 template <class Variant, size_t count>
-constexpr Choices choices(std::string_view tag, const std::string_view (&names)[count]) {
+constexpr Choices choices(std::string_view tag, const std::string_view (&names)[count],
+                          std::string_view expected = "a map") {
   static_assert(count == std::variant_size_v<Variant>);
-  return {tag, names, detail::AlternativeTable<Variant, std::make_index_sequence<count>>::rows};
+  return {tag, names, detail::AlternativeTable<Variant, std::make_index_sequence<count>>::rows,
+          expected};
 }
 
 // ---- Whole texts ----

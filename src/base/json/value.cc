@@ -40,6 +40,11 @@ Value* Value::find(std::string_view key) {
   return const_cast<Value*>(std::as_const(*this).find(key));
 }
 
+const std::string* Value::find_string(std::string_view key) const {
+  const Value* member = find(key);
+  return member ? member->string() : nullptr;
+}
+
 void Value::set(std::string_view key, Value value) {
   if (is_null()) held_ = Object();
   if (Value* present = find(key)) {

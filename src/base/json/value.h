@@ -67,6 +67,8 @@ class Value {
   /// The member with this key; null where there is none or this is no object.
   const Value* find(std::string_view key) const;
   Value* find(std::string_view key);
+  /// The text of the member with this key; null where there is none.
+  const std::string* find_string(std::string_view key) const;
   /// Puts a member in place of the one with its key, or at the end. Turns null into an object.
   void set(std::string_view key, Value value);
   /// Takes the member with this key away; false where there is none.
