@@ -1,0 +1,48 @@
+#include "platform/os/program.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+
+#include "platform/os/environment.h"
+
+namespace platform {
+
+base::Result<std::string> program_path() {
+  std::error_code error;
+  std::string path = std::filesystem::read_symlink("/proc/self/exe", error).string();
+  if (error) return std::unexpected(base::system_error(error.value()));
+  // The system marks a file that was replaced since the program started.
+  constexpr std::string_view mark = " (deleted)";
+  if (path.ends_with(mark)) path.resize(path.size() - mark.size());
+  return path;
+}
+
+std::uint32_t process_id() {
+  return static_cast<std::uint32_t>(getpid());
+}
+
+std::string user_locale() {
+  for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+    std::string locale = environment_variable(name).value_or("");
+    if (locale.empty()) continue;
+    locale.resize(std::min(locale.find_first_of(".@"), locale.size()));
+    if (locale == "C" || locale == "POSIX") break;
+    std::ranges::replace(locale, '_', '-');
+    return locale;
+  }
+  return "en-US";
+}
+
+bool is_terminal(int stream) {
+  return isatty(stream) == 1;
+}
+
+std::int64_t performance_counter() {
+  auto now = std::chrono::steady_clock::now().time_since_epoch();
+  return std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
+}
+
+}  // namespace platform
