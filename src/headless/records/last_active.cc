@@ -1,0 +1,26 @@
+#include "headless/records/last_active.h"
+
+namespace headless {
+
+const json::Record& describe(json::For<ExactTerminal>) {
+  static constexpr json::Field fields[] = {
+      json::required<&ExactTerminal::source>("source"),
+      json::optional<&ExactTerminal::binding>("binding"),
+      json::optional<&ExactTerminal::revision>("revision"),
+      json::required<&ExactTerminal::pinned>("pinned"),
+      json::required<&ExactTerminal::instance>("instance"),
+      json::required<&ExactTerminal::uuid>("uuid"),
+      json::required<&ExactTerminal::boot>("boot"),
+      json::required<&ExactTerminal::pane>("pane"),
+  };
+  static constexpr json::Record record{"struct Exact", json::Unknown::Refused, fields};
+  return record;
+}
+
+const json::Choices& describe(json::For<LastActive>) {
+  static constexpr std::string_view names[] = {"Exact", "Servers"};
+  static constexpr json::Choices table = json::choices<LastActive>("", names);
+  return table;
+}
+
+}  // namespace headless
