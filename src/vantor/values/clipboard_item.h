@@ -1,0 +1,59 @@
+// What the clipboard holds.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "vantor/values/input_event.h"
+
+namespace vantor {
+
+enum class ImageFormat : uint8_t { Png, Jpeg, Webp, Gif, Svg, Bmp, Tiff };
+
+constexpr std::string_view image_format_name(ImageFormat format) {
+  constexpr std::string_view names[] = {"Png", "Jpeg", "Webp", "Gif", "Svg", "Bmp", "Tiff"};
+  return names[static_cast<size_t>(format)];
+}
+
+/// An image file as it stands.
+struct ClipboardImage {
+  ImageFormat format = ImageFormat::Png;
+  std::vector<uint8_t> bytes;
+  /// The same for the same bytes.
+  uint64_t id = 0;
+  friend bool operator==(const ClipboardImage&, const ClipboardImage&) = default;
+};
+
+struct ClipboardText {
+  std::string text;
+  /// The program's own remark, which only it reads back.
+  std::optional<std::string> metadata;
+  friend bool operator==(const ClipboardText&, const ClipboardText&) = default;
+};
+
+using ClipboardEntry = std::variant<ClipboardText, ClipboardImage, ExternalPaths>;
+
+struct ClipboardItem {
+  std::vector<ClipboardEntry> entries;
+
+  static ClipboardItem from_text(std::string text) {
+    return {{ClipboardText{std::move(text), std::nullopt}}};
+  }
+
+  /// The texts of all entries, joined; none where no entry is a text.
+  std::optional<std::string> text() const {
+    std::optional<std::string> joined;
+    for (const ClipboardEntry& entry : entries) {
+      if (auto* part = std::get_if<ClipboardText>(&entry))
+        joined = joined.value_or("") + part->text;
+    }
+    return joined;
+  }
+
+  friend bool operator==(const ClipboardItem&, const ClipboardItem&) = default;
+};
+
+}  // namespace vantor
