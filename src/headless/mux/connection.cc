@@ -1,0 +1,316 @@
+#include "headless/mux/connection.h"
+
+#include <fmt/format.h>
+
+#include "headless/mux/frame_reader.h"
+#include "headless/mux/handshake.h"
+
+namespace headless {
+
+using base::ErrorKind;
+using base::Instant;
+
+namespace {
+
+constexpr size_t longest_slice = 64 << 10;
+constexpr std::chrono::milliseconds watch_interval{250};
+
+std::unexpected<ConnectError> refuse(ConnectError error) {
+  return std::unexpected(std::move(error));
+}
+
+/// Does the text hold whole frames within the limit, and nothing else?
+bool is_batch(std::string_view batch) {
+  while (mux_proto::take_frame(batch)) {
+  }
+  return batch.empty();
+}
+
+/// The frames at the front that are written in one go: one, or more within the limit.
+std::string_view take_slice(std::string_view& batch) {
+  std::string_view rest = batch;
+  size_t length = 0;
+  while (auto frame = mux_proto::take_frame(rest)) {
+    if (length > 0 && length + frame->size() > longest_slice) break;
+    length += frame->size();
+  }
+  std::string_view slice = batch.substr(0, length);
+  batch.remove_prefix(length);
+  return slice;
+}
+
+}  // namespace
+
+std::string hello_failure_text(const ConnectError& error) {
+  if (const auto* text = std::get_if<std::string>(&error)) return *text;
+  return fmt::format("the brain and this deck do not talk: {}",
+                     std::get<mux_proto::HelloVersionError>(error).text());
+}
+
+// ---- Beginning and end ----
+
+MuxConnection::Connected MuxConnection::connect(std::shared_ptr<MuxTransport> transport,
+                                                const mux_proto::ClientHello& hello,
+                                                base::Sender<ConnectionNotice> notices,
+                                                ConnectOptions options) {
+  FrameReader reader(transport);
+  auto theirs = exchange_hellos(transport, reader, hello, options.hello_timeout);
+  if (!theirs) return refuse(theirs.error());
+  auto agreement = mux_proto::negotiate_hello(hello.proto.value_or(mux_proto::our_version),
+                                              hello.features, theirs->proto, theirs->features);
+  if (!agreement) return refuse(agreement.error());
+
+  auto connection =
+      std::make_shared<MuxConnection>(Private(), std::move(transport), *std::move(theirs),
+                                      *std::move(agreement), std::move(options));
+  Weak weak = connection;
+  connection->sinks_ = std::make_shared<SinkPool>([weak](std::string reason) {
+    if (auto self = weak.lock()) self->mark_lost(std::move(reason));
+  });
+  connection->notices_ = std::move(notices);
+  auto [wake, woken] = base::channel<std::monostate>(1);
+  connection->control_wake_ = std::move(wake);
+  auto [end, ended] = base::channel<std::monostate>(1);
+  connection->watch_end_ = std::move(end);
+
+  std::optional<std::string> failed;
+  auto start = [&](const char* name, const char* what, auto body) {
+    if (failed) return;
+    auto thread = base::Thread::start(name, std::move(body));
+    if (thread) {
+      connection->threads_.push_back(*std::move(thread));
+    } else {
+      failed = fmt::format("cannot start the mux {}: {}", what, thread.error().text);
+    }
+  };
+  start("ondrel-mux-control", "control writer",
+        [weak, woken = std::move(woken)] { write_control(weak, woken); });
+  start("ondrel-mux-watch", "watcher", [weak, ended = std::move(ended)] { watch(weak, ended); });
+  start("ondrel-mux-read", "reader",
+        [weak, reader = std::move(reader)]() mutable { read(weak, std::move(reader)); });
+  if (failed) return refuse(*failed);
+  return connection;
+}
+
+MuxConnection::MuxConnection(Private, std::shared_ptr<MuxTransport> transport,
+                             mux_proto::ServerHello hello, mux_proto::HelloAgreement agreement,
+                             ConnectOptions options)
+    : transport_(std::move(transport)),
+      server_hello_(std::move(hello)),
+      agreement_(std::move(agreement)),
+      options_(std::move(options)),
+      last_frame_(options_.clock.now()),
+      pace_(options_.liveness.link_rate, options_.liveness.drain_cap) {}
+
+MuxConnection::~MuxConnection() {
+  shut_down();
+  control_wake_ = {};
+  watch_end_ = {};
+  threads_.clear();
+  sinks_->stop(std::chrono::milliseconds(100));
+}
+
+bool MuxConnection::promises_paste_fence() const {
+  return server_hello_.has_feature(mux_proto::features::paste_fence);
+}
+bool MuxConnection::promises_close_checked() const {
+  return server_hello_.has_feature(mux_proto::features::close_checked);
+}
+
+base::Result<> MuxConnection::failure() const {
+  if (!closing_) return {};
+  return base::fail(ErrorKind::NotConnected, failure_text());
+}
+
+std::string MuxConnection::failure_text() const {
+  std::lock_guard lock(end_lock_);
+  return cause_.value_or("the connection to the brain ended");
+}
+
+std::string MuxConnection::mark_lost(std::string reason) {
+  {
+    std::lock_guard lock(end_lock_);
+    if (!cause_) cause_ = std::move(reason);
+    reason = *cause_;
+  }
+  shut_down();
+  return reason;
+}
+
+void MuxConnection::shut_down() {
+  closing_ = true;
+  sinks_->release_reader();
+  transport_->close();
+  control_wake_.try_send({});
+}
+
+bool MuxConnection::wait_lost(std::chrono::milliseconds patience) const {
+  std::unique_lock lock(end_lock_);
+  return ended_.wait_for(lock, patience, [&] { return lost_.load(); });
+}
+
+// ---- Requests ----
+
+std::expected<PendingRequest, RequestError> MuxConnection::start_request(
+    std::string_view method, json::Value params, std::chrono::milliseconds timeout) {
+  PendingRequest pending = requests_.add(method, timeout);
+  mux_proto::Request request{pending.id, pending.method, std::move(params),
+                             static_cast<std::uint64_t>(timeout.count())};
+  std::string frame = mux_proto::encode_frame(
+      mux_proto::Control{mux_proto::encode_control(std::move(request))}, mux_proto::control_stream);
+  if (auto written = write_frames(frame); !written) {
+    requests_.forget(pending.id);
+    return std::unexpected(
+        RequestError{RequestError::NotAsked{pending.method, written.error().text}});
+  }
+  return pending;
+}
+
+RequestResult MuxConnection::request(std::string_view method, json::Value params,
+                                     std::chrono::milliseconds timeout) {
+  auto pending = start_request(method, std::move(params), timeout);
+  if (!pending) return std::unexpected(pending.error());
+  auto reply = pending->reply.recv_until(pending->deadline);
+  if (reply) {
+    auto outcome = mux_proto::response_outcome(*std::move(reply));
+    if (outcome) return *std::move(outcome);
+    return std::unexpected(RequestError{RequestError::Remote{outcome.error()}});
+  }
+  if (reply.error() == base::ChannelStatus::Closed) {
+    return std::unexpected(
+        RequestError{RequestError::NotAnswered{pending->method, failure_text()}});
+  }
+  requests_.forget(pending->id);
+  return std::unexpected(RequestError{RequestError::TimedOut{pending->method, timeout}});
+}
+
+std::expected<json::Value, std::string> MuxConnection::request_text_error(
+    std::string_view method, json::Value params, std::chrono::milliseconds timeout) {
+  RequestResult result = request(method, std::move(params), timeout);
+  if (result) return *std::move(result);
+  return std::unexpected(result.error().text());
+}
+
+// ---- Writing ----
+
+base::Result<> MuxConnection::write_frames(std::string_view batch) {
+  TRY(failure());
+  if (!is_batch(batch)) {
+    return base::fail(ErrorKind::InvalidData,
+                      "the mux write is not a batch of complete, bounded frames");
+  }
+  std::lock_guard lock(writer_lock_);
+  while (!batch.empty()) {
+    TRY(flush_control());
+    TRY(write(take_slice(batch)));
+  }
+  return {};
+}
+
+base::Result<> MuxConnection::write(std::string_view bytes) {
+  while (!bytes.empty()) {
+    TRY(failure());
+    std::string_view part = bytes.substr(0, longest_slice);
+    bytes.remove_prefix(part.size());
+    Instant now = clock().now();
+    Instant none{};
+    unanswered_since_.compare_exchange_strong(none, now);
+    pace_.write_starts(part.size(), now);
+    auto written = transport_->write_all(part);
+    pace_.write_ends(part.size(), clock().now());
+    if (!written) {
+      mark_lost(fmt::format("the deck could not write to the brain: {}", written.error().text));
+      return written;
+    }
+  }
+  return {};
+}
+
+base::Result<> MuxConnection::flush_control() {
+  if (!control_pending_.exchange(false)) return {};
+  control_batch_.clear();
+  auto batch = mailbox_.take(control_batch_, clock().now(), frames_received_);
+  TRY(write(control_batch_));
+  if (batch.ping) {
+    auto trip = mailbox_.ping_written(*batch.ping, clock().now(), pace_.drained());
+    if (trip) trip->trace();
+  }
+  if (batch.more) wake_control_writer();
+  return {};
+}
+
+void MuxConnection::write_control(const Weak& connection, const Signal& wake) {
+  while (wake.recv()) {
+    std::shared_ptr<MuxConnection> self = connection.lock();
+    if (!self) return;
+    std::lock_guard lock(self->writer_lock_);
+    if (self->closing_ || !self->flush_control()) return;
+  }
+}
+
+void MuxConnection::wake_control_writer() {
+  control_pending_ = true;
+  // A full channel means that it is awake already.
+  control_wake_.try_send({});
+}
+
+void MuxConnection::mailbox_changed(const char* refusal) {
+  if (refusal) {
+    mark_lost(refusal);
+  } else {
+    wake_control_writer();
+  }
+}
+
+void MuxConnection::queue_credit(std::uint32_t stream, std::uint32_t bytes) {
+  if (bytes > 0 && !closing_) mailbox_changed(mailbox_.add_credit(stream, bytes));
+}
+
+void MuxConnection::note_input_written(std::uint32_t stream) {
+  last_input_stream_ = stream;
+  last_input_written_ = clock().now();
+}
+
+// ---- Liveness ----
+
+void MuxConnection::check_liveness() {
+  if (closing_) return;
+  const LivenessSettings& settings = options_.liveness;
+  const float limit = std::chrono::duration<float>(settings.stall_limit).count();
+  Instant now = clock().now();
+  if (auto deadline = pace_.write_deadline(); deadline && now >= *deadline + settings.stall_limit) {
+    mark_lost(fmt::format(
+        "{} stopped taking mux writes for {} s: its link is down, and the deck dials it again",
+        options_.label, limit));
+    return;
+  }
+  // The brain may have answered long ago, and nobody has read it.
+  if (sinks_->is_holding_up_reader()) return;
+
+  if (auto silent_since = mailbox_.silent_since(pace_.drained(), frames_received_)) {
+    if (now - *silent_since < settings.stall_limit) return;
+    mark_lost(
+        fmt::format("{} did not answer for {} s: its link is down, and the deck dials it again",
+                    options_.label, limit));
+    return;
+  }
+  Instant unanswered = unanswered_since_;
+  bool waits = unanswered != Instant() && now - unanswered >= settings.write_idle_ping;
+  bool is_idle = now - last_frame_.load() >= settings.read_idle_ping;
+  if ((waits || is_idle) && mailbox_.add_ping(now, frames_received_)) wake_control_writer();
+}
+
+void MuxConnection::watch(const Weak& connection, const Signal& end) {
+  Instant last = Instant::clock::now();
+  while (end.recv_until(last + watch_interval).error() == base::ChannelStatus::TimedOut) {
+    std::shared_ptr<MuxConnection> self = connection.lock();
+    if (!self || self->closing_) return;
+    // After this process itself stood still, answers may be there that it had no
+    // time to read.
+    Instant now = Instant::clock::now();
+    bool is_late = now - std::exchange(last, now) > 4 * watch_interval;
+    if (!is_late) self->check_liveness();
+  }
+}
+
+}  // namespace headless

@@ -1,0 +1,53 @@
+// The pipe under a connection that goes through a gateway. The bytes lie in two
+// bounded queues, and a thread of the gateway's link carries them on.
+#pragma once
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+#include <variant>
+
+#include "base/channel.h"
+#include "headless/mux/transport.h"
+
+namespace headless {
+
+/// How a tunnel is doing, for both of its ends.
+class FarTunnelState {
+ public:
+  bool is_closed() const { return closed_; }
+  void close() { closed_ = true; }
+  /// Closes it for a reason. The first reason stays.
+  void fail(std::string reason);
+  std::optional<std::string> reason() const;
+
+ private:
+  std::atomic<bool> closed_ = false;
+  mutable std::mutex lock_;
+  std::optional<std::string> reason_;
+};
+
+/// The end of the thread that carries the bytes. Letting go of it ends the tunnel.
+struct FarTunnelCarrier {
+  std::shared_ptr<FarTunnelState> state;
+  base::Sender<std::string> to_mux;
+  base::Receiver<std::string> from_mux;
+  /// Gets a token whenever there is something new to do.
+  base::Receiver<std::monostate> wake;
+  /// For others who wake the thread.
+  base::Sender<std::monostate> waker;
+};
+
+struct FarTunnelOptions {
+  /// Called when the connection closes its end, to cut the link below.
+  std::function<void()> cut;
+  std::shared_ptr<AttachmentStore> side;
+};
+
+std::pair<std::shared_ptr<MuxTransport>, FarTunnelCarrier> open_far_tunnel(
+    FarTunnelOptions options = {});
+
+}  // namespace headless

@@ -1,0 +1,145 @@
+#include "headless/mux/resend_store.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <utility>
+
+namespace headless {
+
+std::uint64_t next_input_seq() {
+  using std::chrono::microseconds;
+  static std::atomic<std::uint64_t> last = std::max<std::int64_t>(
+      0,
+      std::chrono::duration_cast<microseconds>(std::chrono::system_clock::now().time_since_epoch())
+          .count());
+  return ++last;
+}
+
+// ---- One pane ----
+
+void ResendStore::ResendEntry::drop_oldest(size_t count) {
+  for (size_t i = 0; i < count; ++i) {
+    missing = std::max(missing, queue[i].input.seq);
+    bytes -= queue[i].input.bytes.size();
+  }
+  queue.erase(queue.begin(), queue.begin() + count);
+}
+
+template <class Condition>
+void ResendStore::ResendEntry::remove_if(Condition condition) {
+  std::erase_if(queue, [&](const Record& record) {
+    if (!condition(record.input.seq)) return false;
+    bytes -= record.input.bytes.size();
+    return true;
+  });
+}
+
+void ResendStore::ResendEntry::prune(base::Instant now) {
+  auto is_old = [&](const Record& record) { return now - record.written >= lifetime; };
+  drop_oldest(std::ranges::find_if_not(queue, is_old) - queue.begin());
+}
+
+void ResendStore::ResendEntry::add(Record record) {
+  prune(record.written);
+  bytes += record.input.bytes.size();
+  queue.push_back(std::move(record));
+  size_t too_many = 0;
+  for (size_t left = bytes; left > most_bytes || queue.size() - too_many > most_inputs;
+       ++too_many) {
+    left -= queue[too_many].input.bytes.size();
+  }
+  drop_oldest(too_many);
+}
+
+bool ResendStore::ResendEntry::in_time(base::Instant now) const {
+  return upgrade_mark && now - *upgrade_mark < lifetime;
+}
+
+// ---- All panes ----
+
+/// Under the lock.
+ResendStore::ResendEntry& ResendStore::entry(std::string_view pane) {
+  auto found = entries_.find(pane);
+  return found == entries_.end() ? entries_[std::string(pane)] : found->second;
+}
+
+void ResendStore::record(std::string_view pane, std::uint64_t seq, std::string_view bytes,
+                         base::Instant now) {
+  if (bytes.size() > most_bytes) return record_unrepeatable(pane, seq, now);
+  std::lock_guard lock(lock_);
+  entry(pane).add({{seq, std::string(bytes)}, now});
+}
+
+void ResendStore::record_unrepeatable(std::string_view pane, std::uint64_t seq, base::Instant now) {
+  std::lock_guard lock(lock_);
+  entry(pane).add({{seq, {}}, now, false});
+}
+
+void ResendStore::give_up(std::string_view pane, std::uint64_t seq) {
+  std::lock_guard lock(lock_);
+  ResendEntry& of = entry(pane);
+  of.remove_if([&](std::uint64_t other) { return other >= seq; });
+  of.missing = std::max(of.missing, seq);
+}
+
+void ResendStore::acknowledge(std::string_view pane, std::uint64_t seq) {
+  std::lock_guard lock(lock_);
+  ResendEntry& of = entry(pane);
+  if (of.missing <= seq) of.missing = 0;
+  of.remove_if([&](std::uint64_t other) { return other <= seq; });
+}
+
+void ResendStore::forget(std::string_view pane, std::uint64_t seq) {
+  std::lock_guard lock(lock_);
+  entry(pane).remove_if([&](std::uint64_t other) { return other == seq; });
+}
+
+void ResendStore::mark_upgrade(std::string_view pane, base::Instant now) {
+  std::lock_guard lock(lock_);
+  ResendEntry& of = entry(pane);
+  of.upgrade_mark = now;
+  of.reopened = false;
+}
+
+void ResendStore::mark_broken(std::string_view pane) {
+  std::lock_guard lock(lock_);
+  ResendEntry& of = entry(pane);
+  of.broken = !of.upgrade_mark;
+}
+
+void ResendStore::clear_upgrade(std::string_view pane) {
+  std::lock_guard lock(lock_);
+  entry(pane).upgrade_mark.reset();
+}
+
+bool ResendStore::in_upgrade_window(std::string_view pane, base::Instant now) const {
+  std::lock_guard lock(lock_);
+  auto found = entries_.find(pane);
+  return found != entries_.end() && found->second.in_time(now) && !found->second.reopened;
+}
+
+ResendStore::Unacknowledged ResendStore::take_unacknowledged(std::string_view pane,
+                                                             base::Instant now) {
+  std::lock_guard lock(lock_);
+  ResendEntry& of = entry(pane);
+  if (of.broken) {
+    ResendEntry before = std::exchange(of, {});
+    return {.lost = !before.queue.empty()};
+  }
+  of.prune(now);
+  if (!of.upgrade_mark) return {};
+  of.reopened = true;
+  if (of.queue.empty() && of.missing == 0) return {};
+  bool whole = of.missing == 0 && std::ranges::all_of(of.queue, &Record::repeatable);
+  if (!whole || !of.in_time(now)) {
+    of = {};
+    return {.lost = true};
+  }
+  Unacknowledged all;
+  for (const Record& record : of.queue) all.inputs.push_back(record.input);
+  std::ranges::stable_sort(all.inputs, {}, &PendingInput::seq);
+  return all;
+}
+
+}  // namespace headless

@@ -1,0 +1,127 @@
+#include "headless/mux/resend_store.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+namespace headless {
+namespace {
+
+using std::chrono::seconds;
+const base::Instant start{std::chrono::hours(1)};
+
+/// What an opened pane gets: the inputs in a row, or "lost".
+std::string take(ResendStore& store, base::Instant now = start) {
+  auto taken = store.take_unacknowledged("p1", now);
+  if (taken.lost) return "lost";
+  std::string bytes;
+  for (const PendingInput& input : taken.inputs) bytes += input.bytes;
+  return bytes;
+}
+
+TEST(ResendStore, OnlyAnUpgradeMakesInputGoAgain) {
+  ResendStore store;
+  for (int i = 1; i <= 4; ++i) store.record("p1", i, std::to_string(i), start);
+  store.record("p2", 5, "other", start);
+  EXPECT_EQ(take(store), "");
+  EXPECT_FALSE(store.in_upgrade_window("p1", start));
+
+  store.acknowledge("p1", 1);
+  store.forget("p1", 3);
+  store.mark_upgrade("p1", start);
+  EXPECT_TRUE(store.in_upgrade_window("p1", start + seconds(9)));
+  EXPECT_FALSE(store.in_upgrade_window("p1", start + seconds(10)));
+  EXPECT_FALSE(store.in_upgrade_window("p2", start));
+  EXPECT_EQ(take(store), "24");
+  // From now on nothing waits for another opening.
+  EXPECT_FALSE(store.in_upgrade_window("p1", start));
+
+  // The new connection broke before the brain confirmed anything.
+  store.mark_broken("p1");
+  EXPECT_EQ(take(store), "24");
+  store.acknowledge("p1", 4);
+  store.clear_upgrade("p1");
+  EXPECT_EQ(take(store), "");
+}
+
+TEST(ResendStore, InputThatLacksAPartIsNotSentAgain) {
+  struct Case {
+    const char* name;
+    std::function<void(ResendStore&)> before;
+  };
+  const Case cases[] = {
+      {"too old", [](ResendStore& store) { store.record("p1", 1, "rm -r", start - seconds(10)); }},
+      {"dropped for newer input",
+       [](ResendStore& store) {
+         store.record("p1", 1, "rm -r", start);
+         store.record("p1", 2, std::string(ResendStore::most_bytes, 'x'), start);
+         store.forget("p1", 2);
+       }},
+      {"too many",
+       [](ResendStore& store) {
+         for (size_t i = 0; i <= ResendStore::most_inputs; ++i)
+           store.record("p1", 1 + i, "", start);
+       }},
+      {"too long",
+       [](ResendStore& store) {
+         store.record("p1", 1, std::string(ResendStore::most_bytes + 1, 'x'), start);
+       }},
+      {"a paste", [](ResendStore& store) { store.record_unrepeatable("p1", 1, start); }},
+      {"never written",
+       [](ResendStore& store) {
+         store.record("p1", 1, "rm -r", start);
+         store.give_up("p1", 1);
+       }},
+  };
+  for (const Case& c : cases) {
+    ResendStore store;
+    c.before(store);
+    store.record("p1", 9000, " /\n", start);
+    store.mark_upgrade("p1", start);
+    EXPECT_EQ(take(store), "lost") << c.name;
+    EXPECT_EQ(take(store), "") << c.name;
+
+    // Once the brain has confirmed the missing part, the rest makes sense again.
+    ResendStore confirmed;
+    c.before(confirmed);
+    confirmed.acknowledge("p1", 5000);
+    confirmed.record("p1", 9000, "ls\n", start);
+    confirmed.mark_upgrade("p1", start);
+    EXPECT_EQ(take(confirmed), "ls\n") << c.name;
+  }
+}
+
+TEST(ResendStore, APaneThatComesBackTooLateGetsNothing) {
+  ResendStore store;
+  store.mark_upgrade("p1", start);
+  store.record("p1", 1, "ls\n", start + seconds(5));
+  EXPECT_EQ(take(store, start + seconds(10)), "lost");
+
+  store.mark_upgrade("p1", start);
+  EXPECT_EQ(take(store, start + seconds(10)), "");
+}
+
+TEST(ResendStore, ABrokenConnectionLeavesOnlyTheQuestion) {
+  ResendStore store;
+  store.record("p1", 1, "ls", start);
+  store.mark_broken("p1");
+  store.record("p1", 2, "\n", start);
+  store.give_up("p1", 2);
+  EXPECT_EQ(take(store), "lost");
+  EXPECT_EQ(take(store), "");
+
+  // What the person knows to be lost is not told twice.
+  store.record("p1", 3, "ls", start);
+  store.mark_broken("p1");
+  store.give_up("p1", 3);
+  EXPECT_EQ(take(store), "");
+}
+
+TEST(ResendStore, NumbersGrowFromTheTimeOfDay) {
+  std::uint64_t first = next_input_seq();
+  EXPECT_GT(first, 1'700'000'000'000'000);
+  EXPECT_EQ(next_input_seq(), first + 1);
+}
+
+}  // namespace
+}  // namespace headless
