@@ -1,0 +1,34 @@
+// Copies what a terminal shows for the view that paints it:
+//
+//   ScreenContent content;
+//   if (auto changed = export_screen(*terminal.lock(), content)) ...draw again
+//
+// Only rows that changed are copied, so it takes microseconds of the terminal's lock.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "headless/terminal/screen_content.h"
+#include "headless/terminal/terminal.h"
+
+namespace headless {
+
+/// What an export changed. Valid until the content's next export.
+struct ExportResult {
+  /// First the rows moved up by so many.
+  size_t scrolled = 0;
+  /// Then one for each row: 1 where it is another than before. Empty when the content was
+  /// a copy of something else, and nothing of it is left.
+  std::span<const std::uint8_t> changed_rows;
+};
+
+/// None when there is nothing to draw again. A terminal has one such reader: where several
+/// contents take turns, each is written anew every time.
+std::optional<ExportResult> export_screen(TerminalState& state, ScreenContent& content);
+
+/// Was the content the last to be exported, in the colours that are still in force?
+bool is_latest_export(const TerminalState& state, const ScreenContent& content);
+
+}  // namespace headless

@@ -1,0 +1,48 @@
+// A terminal's rows as plain text: for those who follow what a pane prints, and for the
+// formulas that begin above the view.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "headless/terminal/screen_content.h"
+#include "headless/terminal/terminal.h"
+
+namespace headless {
+
+/// Without the white space at its end. The row is one of the screen, wherever the view is.
+std::string row_text(const brindle_terminal::Term& term, int row);
+
+struct ChangedRow {
+  std::uint16_t row = 0;
+  std::string text;
+  friend bool operator==(const ChangedRow&, const ChangedRow&) = default;
+};
+
+/// The screen's rows that changed since the last call.
+std::vector<ChangedRow> take_changed_rows(TerminalState& state);
+
+struct HistoryLine {
+  std::string text;
+  /// The text goes on in the next line.
+  bool wraps = false;
+  /// More than plain text, so there is none: a prompt, links, coloured backgrounds,
+  /// characters that can't be seen.
+  bool rejected = false;
+  friend bool operator==(const HistoryLine&, const HistoryLine&) = default;
+};
+
+/// A line above the view; 0 is the oldest. None past the last one, and while the alternate
+/// screen is shown.
+std::optional<HistoryLine> read_history_line(const TerminalState& state, size_t index);
+
+/// If the content still shows what the terminal does: its line origin.
+std::optional<std::uint64_t> history_cache_valid(const TerminalState& state,
+                                                 const ScreenContent& content);
+
+/// A control or format character, or another that leaves no trace on the screen.
+bool is_invisible_char(char32_t character);
+
+}  // namespace headless
