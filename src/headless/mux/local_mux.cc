@@ -76,7 +76,7 @@ base::Result<LocalMuxPipe> local_mux_pipe_name(std::optional<std::string_view> i
   return pipe;
 }
 
-base::Result<LocalMux> connect_local_mux(std::optional<std::string_view> instance) {
+base::Result<LocalMuxSocket> connect_local_mux(std::optional<std::string_view> instance) {
   LocalMuxPipe pipe = TRY(local_mux_pipe_name(instance));
   auto socket =
       platform::connect_named_pipe(std::string_view(pipe.name).substr(pipe_folder.size()));
@@ -86,7 +86,7 @@ base::Result<LocalMux> connect_local_mux(std::optional<std::string_view> instanc
         fmt::format("local mux '{}' is not running: {}", pipe.instance, socket.error().text),
         socket.error().number);
   }
-  return LocalMux{std::move(pipe.instance), *std::move(socket)};
+  return LocalMuxSocket{std::move(pipe.instance), *std::move(socket)};
 }
 
 std::shared_ptr<MuxTransport> socket_transport(platform::Socket socket,

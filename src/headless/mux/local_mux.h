@@ -24,12 +24,12 @@ struct LocalMuxPipe {
 };
 base::Result<LocalMuxPipe> local_mux_pipe_name(std::optional<std::string_view> instance = {});
 
-struct LocalMux {
+struct LocalMuxSocket {
   std::string instance;
   platform::Socket socket;
 };
 /// Connects, after a check that nobody but this user can be at the other end.
-base::Result<LocalMux> connect_local_mux(std::optional<std::string_view> instance = {});
+base::Result<LocalMuxSocket> connect_local_mux(std::optional<std::string_view> instance = {});
 
 /// A connected socket as the pipe under a connection, with the place for pasted
 /// images that belongs to it, if there is one.

@@ -43,7 +43,7 @@ std::optional<std::string> GlassPane::end_text() const {
   return state_.end;
 }
 
-PaneProgress GlassPane::progress() const {
+StreamProgress GlassPane::progress() const {
   std::lock_guard lock(lock_);
   return state_.progress;
 }

@@ -60,7 +60,7 @@ struct PaneChanges {
 };
 
 /// How far the pane's stream has got. Offsets count what the pane has ever written.
-struct PaneProgress {
+struct StreamProgress {
   std::uint64_t received = 0;  // where the newest output began
   std::uint64_t applied = 0;   // up to here it is on the terminal
   std::uint64_t bytes = 0;     // of output, applied by this mirror
@@ -92,7 +92,7 @@ class GlassPane final : public PaneMirror,
   bool is_input_paused() const { return input_paused_; }
   /// Why the pane is over; none while it isn't.
   std::optional<std::string> end_text() const;
-  PaneProgress progress() const;
+  StreamProgress progress() const;
   std::uint64_t bytes_received() const { return progress().bytes; }
 
   /// Call it before output that was paused is asked for again, from the offset returned:
@@ -139,7 +139,7 @@ class GlassPane final : public PaneMirror,
     std::optional<std::string> end;
     bool end_published = false;
 
-    PaneProgress progress;
+    StreamProgress progress;
     bool resuming = false;
     PaneChanges changes;
 

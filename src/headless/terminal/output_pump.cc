@@ -61,7 +61,7 @@ void GlassPane::take(const mux_proto::Output& output) {
   {
     std::lock_guard lock(lock_);
     state_.attached = true;
-    PaneProgress& progress = state_.progress;
+    StreamProgress& progress = state_.progress;
     progress.received = std::max(progress.received, output.offset);
     progress.applied = std::max(progress.applied, output.offset + output.bytes.size());
     progress.bytes += bytes.size();
@@ -166,7 +166,7 @@ void GlassPane::take(const mux_proto::Resized& resized) {
 void GlassPane::take(const mux_proto::InputAck& ack) {
   {
     std::lock_guard lock(lock_);
-    PaneProgress& progress = state_.progress;
+    StreamProgress& progress = state_.progress;
     progress.input_typed = std::max(progress.input_typed, ack.input_seq);
     progress.input_offset = std::max(progress.input_offset, ack.in_offset_after);
   }

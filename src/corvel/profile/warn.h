@@ -1,0 +1,9 @@
+#pragma once
+#include <string_view>
+
+namespace corvel {
+
+/// Writes "Corvel: TEXT" to the console: for failures that the client lives with.
+void warn(std::string_view text);
+
+}  // namespace corvel

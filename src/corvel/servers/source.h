@@ -1,0 +1,35 @@
+// What a connection's source means to the client: may it be used, what is it
+// called, and by which text do other records name it?
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+#include "headless/records/pool.h"
+#include "headless/records/source_kind.h"
+
+namespace corvel {
+
+using headless::SourceKind;
+
+/// "Invalid Corvel server pool record."
+base::Error invalid_pool_record();
+
+/// Every source is checked before it is stored or connected to. The error is a text
+/// for the user.
+base::Result<> validate_source(const SourceKind& source);
+
+/// The name of a WSL distribution, and no path, option or command.
+base::Result<> validate_wsl_distro(std::string_view name);
+
+/// "Локально", "WSL Debian" or an id: shown until the user gives the connection a name.
+std::string source_display_label(const SourceKind& source);
+
+/// "local", "far_ssh:ROUTE", "fleet:far_wss:SERVER/PLACE": names the source in the
+/// pool of connections and in the paused tabs.
+std::string source_key(const SourceKind& source);
+
+/// The row that the pool always begins with.
+headless::PoolEntry local_headless_source();
+
+}  // namespace corvel

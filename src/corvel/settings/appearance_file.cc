@@ -1,0 +1,158 @@
+#include "corvel/settings/appearance_file.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <expected>
+#include <limits>
+
+#include "corvel/profile/versioned_doc.h"
+#include "corvel/settings/json_file.h"
+#include "platform/os/atomic_write.h"
+#include "platform/os/path.h"
+
+namespace corvel {
+
+using base::Result;
+using headless::Appearance;
+using headless::TerminalFont;
+
+namespace {
+
+using Message = std::optional<std::string>;
+
+std::string appearance_path(const std::string& dir) {
+  return platform::join_path(dir, "appearance.json");
+}
+std::string font_path(const std::string& dir) {
+  return platform::join_path(dir, "terminal-font.json");
+}
+
+/// The size in bounds; none where that is the default.
+std::optional<float> kept_size(std::optional<float> size) {
+  if (!size || !std::isfinite(*size)) return std::nullopt;
+  float clamped = std::clamp(*size, smallest_font_size, largest_font_size);
+  if (std::abs(clamped - default_font_size) < std::numeric_limits<float>::epsilon())
+    return std::nullopt;
+  return clamped;
+}
+
+std::string not_written(const std::string& path, const base::Error& error) {
+  return fmt::format("Не удалось записать {}: {}", path, error.text);
+}
+
+std::string not_read(const std::string& path, const base::Error& error) {
+  return fmt::format("Не удалось прочитать {}: {}", path, error.text);
+}
+
+/// Why `appearance.json` can't be used.
+struct AppearanceFileError {
+  /// Names the file and the trouble.
+  std::string text;
+  /// The content is no record of any version, so that nothing is lost with it.
+  bool may_be_replaced = false;
+};
+
+/// The file's record with its size in bounds; none when there is no file.
+std::expected<std::optional<Appearance>, AppearanceFileError> read_appearance_file(
+    const std::string& path) {
+  Result<std::string> text = read_settings_text(path);
+  if (!text && text.error().kind == base::ErrorKind::NotFound) return std::nullopt;
+  if (!text) return std::unexpected(AppearanceFileError{not_read(path, text.error())});
+
+  // First the version alone: another one may have other members.
+  if (auto version = other_version(*text)) {
+    return std::unexpected(AppearanceFileError{fmt::format(
+        "Версия {} файла {} не поддерживается (поддерживается 1)", json::write(*version), path)});
+  }
+  Result<Appearance> record = json::from_text<Appearance>(*text);
+  if (!record) {
+    return std::unexpected(AppearanceFileError{
+        fmt::format("Некорректный файл {}: {}", path, record.error().text), true});
+  }
+  record->font_size = kept_size(record->font_size);
+  return std::move(*record);
+}
+
+Message write_appearance_file(const PersistentAppearance& wanted) {
+  std::string path = appearance_path(wanted.dir);
+  Appearance record{.mode = wanted.tone, .font_size = wanted.font_size};
+  auto saved = read_appearance_file(path);
+  if (!saved && !saved.error().may_be_replaced) return std::move(saved).error().text;
+  if (saved && *saved == record) return std::nullopt;
+  Result<> written = platform::write_atomic(path, json::to_text(record));
+  return written ? Message() : not_written(path, written.error());
+}
+
+}  // namespace
+
+std::string_view display_name(Tone tone) {
+  static constexpr std::string_view names[] = {"Как в macOS", "Чёрное стекло", "Белое стекло"};
+  return names[static_cast<size_t>(tone)];
+}
+
+std::string_view display_name(Face face) {
+  static constexpr std::string_view names[] = {"Системный", "Hack", "Fira Code"};
+  return names[static_cast<size_t>(face)];
+}
+
+PersistentAppearance load_appearance(const std::string& config_dir) {
+  PersistentAppearance appearance{.dir = config_dir};
+  auto saved = read_appearance_file(appearance_path(config_dir));
+  if (!saved) {
+    appearance.appearance_error = std::move(saved).error().text;
+  } else if (*saved) {
+    appearance.font_size = (*saved)->font_size;
+    appearance.tone = (*saved)->mode;
+  }
+
+  std::string path = font_path(config_dir);
+  Result<json::Value> object = read_json_object(path);
+  Result<TerminalFont> font =
+      object ? json::from_value<TerminalFont>(*object) : std::unexpected(std::move(object).error());
+  if (!font) {
+    appearance.font_error = not_read(path, font.error());
+  } else {
+    appearance.face = font->face;
+    appearance.ligatures = font->ligatures;
+  }
+  return appearance;
+}
+
+Message save_font_size(PersistentAppearance& appearance, float size) {
+  appearance.font_size = kept_size(size);
+  appearance.appearance_error = write_appearance_file(appearance);
+  if (Message& error = appearance.appearance_error) {
+    error = fmt::format("Размер шрифта {:.0f} действует в этом запуске, но не сохранён: {}",
+                        appearance.font_size.value_or(default_font_size), *error);
+  }
+  return appearance.appearance_error;
+}
+
+Message save_tone(PersistentAppearance& appearance, Tone tone) {
+  appearance.tone = tone;
+  appearance.appearance_error = write_appearance_file(appearance);
+  if (Message& error = appearance.appearance_error) {
+    error = fmt::format("«{}» действует в этом запуске, но выбор не сохранён: {}",
+                        display_name(tone), *error);
+  }
+  return appearance.appearance_error;
+}
+
+Message save_terminal_font(PersistentAppearance& appearance, bool ligatures, Face face) {
+  appearance.ligatures = ligatures;
+  appearance.face = face;
+  appearance.font_error.reset();
+  std::string path = font_path(appearance.dir);
+  Result<> saved = change_json_object(
+      path, {{"face", json::to_value(face)}, {"ligatures", ligatures}}, json::write);
+  if (!saved) {
+    appearance.font_error =
+        fmt::format("Шрифт «{}» действует в этом запуске, но выбор не сохранён: {}",
+                    display_name(face), not_written(path, saved.error()));
+  }
+  return appearance.font_error;
+}
+
+}  // namespace corvel
