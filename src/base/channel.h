@@ -48,6 +48,8 @@ struct ChannelState {
   template <class Ready>
   static bool wait(std::condition_variable& condition, std::unique_lock<std::mutex>& held,
                    const Instant* deadline, Ready ready) {
+    // Whoever only tries must not pay for a trip into the system.
+    if (deadline && *deadline <= Instant::clock::now()) return false;
     if (deadline) return condition.wait_until(held, *deadline, ready);
     condition.wait(held, ready);
     return true;

@@ -32,15 +32,12 @@ namespace detail {
 constinit std::array<int8_t, 0x110000> widths{};
 
 int find_width(char32_t character) {
-  // Neighbours will be needed too. Another thread that does the same finds the same.
-  if (known_width(character) == 0) {
-    constexpr char32_t block = 128;
-    char32_t first = character / block * block;
-    for (char32_t c = first; c < first + block; ++c)
-      width_of(c).store(look_up(static_cast<UChar32>(c)), std::memory_order_relaxed);
-  }
-  int width = known_width(character);
-  return width > 0 ? width : width + 1;
+  // Another thread that does the same finds the same.
+  constexpr char32_t block = 128;
+  char32_t first = character / block * block;
+  for (char32_t c = first; c < first + block; ++c)
+    width_of(c).store(look_up(static_cast<UChar32>(c)), std::memory_order_relaxed);
+  return known_width(character);
 }
 
 }  // namespace detail

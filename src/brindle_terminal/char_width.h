@@ -13,6 +13,7 @@ extern std::array<int8_t, 0x110000> widths;
 inline std::atomic_ref<int8_t> width_of(char32_t character) {
   return std::atomic_ref(widths[character]);
 }
+/// Works out the width of a character and its neighbours.
 int find_width(char32_t character);
 
 }  // namespace detail
@@ -26,7 +27,9 @@ inline int known_width(char32_t character) {
 /// screen at all.
 inline int char_width(char32_t character) {
   int width = known_width(character);
-  return width > 0 ? width : detail::find_width(character);
+  if (width == 0) [[unlikely]]
+    width = detail::find_width(character);
+  return width > 0 ? width : width + 1;
 }
 
 }  // namespace brindle_terminal

@@ -8,7 +8,7 @@
 
 namespace brindle_terminal {
 
-inline std::string random_output(unsigned seed, int pieces) {
+inline std::string random_output(unsigned seed, int count) {
   constexpr std::string_view fixed[] = {"\r\n",
                                         "\r\n",
                                         "\n",
@@ -70,7 +70,7 @@ inline std::string random_output(unsigned seed, int pieces) {
   constexpr std::string_view finals = "@ABCDEFGHIJKLMPSTXZbdfgr";
   std::minstd_rand random(seed);
   std::string output;
-  for (; pieces > 0; --pieces) {
+  for (; count > 0; --count) {
     if (random() % 3 != 0) {
       output += fixed[random() % std::size(fixed)];
     } else {

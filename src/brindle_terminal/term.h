@@ -27,8 +27,6 @@
 
 namespace brindle_terminal {
 
-struct MeasuredText;
-
 /// Shared, because the title stack holds a title many times. Null for no title.
 using Title = std::shared_ptr<const std::string>;
 
@@ -181,10 +179,10 @@ class Term final : public parvex::Handler {
 
   // term_print.cc
   bool draws_lines() const { return grid_.cursor.charsets[active_charset_] != Charset::Ascii; }
+  void print_parts(parvex::AsciiText text);
   template <class Character>
   void print_line_drawing(const Character* text, size_t size);
   void print_characters(std::span<const char32_t> text);
-  void write(const MeasuredText& text);
   void leave_last_column();
   void put_zero_width(char32_t character);
   Cell look_in(Row& row);

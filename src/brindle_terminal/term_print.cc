@@ -21,21 +21,43 @@ char32_t to_line_drawing(char32_t character) {
   return index < line_drawing.size() ? line_drawing[index] : character;
 }
 
+void write(Row& row, int column, const char* text, int count, Cell look) {
+  Cell* cells = row.overwrite(column, column + count);
+  row.is_free_from(column + count) ? fill_blocks(cells, text, count, look)
+                                   : fill_cells(cells, text, count, look);
+}
+
+void write(Row& row, int column, const MeasuredText& text, Cell look) {
+  Cell* cells = row.overwrite(column, column + text.columns);
+  row.is_free_from(column + text.columns) ? fill_blocks(cells, text, look)
+                                          : fill_cells(cells, text, look);
+  if (text.columns > text.count) row.note_wide();
+}
+
 }  // namespace
 
+// Nearly all text goes right behind what is there, in the usual modes, and fits into its row.
 void Term::print(parvex::AsciiText text) {
-  if (draws_lines()) [[unlikely]]
-    return print_line_drawing(text.data, text.size);
+  const auto& [line, column] = cursor().point;
+  Row& row = grid_.row(line);
+  bool is_usual = !cursor().wrap_pending && !draws_lines() && !has_mode(TermMode::Insert) &&
+                  !cursor().pen.has_extra() && row.is_ready_at(column);
+  if (!is_usual || text.size > static_cast<size_t>(columns() - column)) [[unlikely]]
+    return print_parts(text);
+  int count = static_cast<int>(text.size);
+  write(row, column, text.data, count, cursor().pen.cell);
+  advance(count);
+}
+
+/// The same in all other cases.
+void Term::print_parts(parvex::AsciiText text) {
+  if (draws_lines()) return print_line_drawing(text.data, text.size);
   while (text.size > 0) {
-    if (cursor().wrap_pending) [[unlikely]]
-      wrap_line();
+    if (cursor().wrap_pending) wrap_line();
     int column = cursor().point.column;
     int part = static_cast<int>(std::min<size_t>(text.size, columns() - column));
     Row& row = prepare(part);
-    Cell look = look_in(row);
-    Cell* cells = row.overwrite(column, column + part);
-    row.is_free_from(column + part) ? fill_blocks(cells, text.data, part, look)
-                                    : fill_cells(cells, text.data, part, look);
+    write(row, column, text.data, part, look_in(row));
     advance(part);
     text.data += part;
     text.size -= part;
@@ -80,9 +102,12 @@ void Term::print_characters(std::span<const char32_t> text) {
     int width = char_width(text.front());
     if (width > 0) {
       if (cursor().wrap_pending) wrap_line();
-      MeasuredText part = measure(text, columns() - cursor().point.column);
+      int column = cursor().point.column;
+      MeasuredText part = measure(text, columns() - column);
       if (part.count > 0) {
-        write(part);
+        Row& row = prepare(part.columns);
+        write(row, column, part, look_in(row));
+        advance(part.columns);
         text = text.subspan(part.count);
         continue;
       }
@@ -96,17 +121,6 @@ void Term::print_characters(std::span<const char32_t> text) {
     }
     text = text.subspan(1);
   }
-}
-
-void Term::write(const MeasuredText& text) {
-  int column = cursor().point.column;
-  Row& row = prepare(text.columns);
-  Cell look = look_in(row);
-  int end = column + text.columns;
-  Cell* cells = row.overwrite(column, end);
-  row.is_free_from(end) ? fill_blocks(cells, text, look) : fill_cells(cells, text, look);
-  if (text.columns > text.count) row.note_wide();
-  advance(text.columns);
 }
 
 /// A wide character doesn't fit into the last column: it goes to the next line.

@@ -94,17 +94,17 @@ std::string lines_of(const Grid& grid) {
 }
 
 TEST(TermResize, RestoresTheTextOf80ColumnsAfter40) {
-  constexpr std::string_view pieces[] = {"word ",       "端末",
-                                         "é",           "e\u0301",
-                                         "\t",          "\r\n",
-                                         "\r\n",        "\x1b[31m",
-                                         "\x1b[m",      "a long run of text without an end ",
-                                         "🙂",          "\x1b]8;;u:1\x07",
-                                         "\x1b]8;;\x07"};
+  constexpr std::string_view snippets[] = {"word ",       "端末",
+                                           "é",           "e\u0301",
+                                           "\t",          "\r\n",
+                                           "\r\n",        "\x1b[31m",
+                                           "\x1b[m",      "a long run of text without an end ",
+                                           "🙂",          "\x1b]8;;u:1\x07",
+                                           "\x1b]8;;\x07"};
   for (unsigned seed = 1; seed <= 100; ++seed) {
     std::minstd_rand random(seed);
     TestTerminal terminal(80, 24, 2000);
-    for (int i = 0; i < 1000; ++i) terminal.feed(pieces[random() % std::size(pieces)]);
+    for (int i = 0; i < 1000; ++i) terminal.feed(snippets[random() % std::size(snippets)]);
     const std::string text = lines_of(terminal.term.grid());
     const Point cursor = terminal.cursor();
     for (int columns : {40, 80, 13, 80, 200, 80}) terminal.term.resize(columns, 24);

@@ -1,5 +1,6 @@
 #include "parvex/control_functions.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <string>

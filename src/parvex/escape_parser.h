@@ -4,8 +4,8 @@
 //
 // A consumer has these functions, called in the order of the stream:
 //
-//   print(std::string_view)              printable ASCII, as much as there is in one piece; the
-//                                        seven bytes behind it can be read too
+//   print(std::string_view)              printable ASCII, as much of it as there is; the seven
+//                                        bytes behind it can be read too
 //   print(std::span<const char32_t>)     other text; U+FFFD for what is no UTF-8
 //   execute(uint8_t)                     a control character (C0, or C1 as a single byte)
 //   csi_dispatch(const Sequence&, char final)
@@ -111,25 +111,34 @@ class EscapeParser {
   CutCharacter cut_;
 };
 
-/// The usual road of output: some text, then a control or an escape sequence. Far from the
-/// end of the input nothing on it needs to look out for the end.
+/// The usual road of output: some text, then a control or a sequence, and text again. Far from
+/// the end of the input nothing on it needs to look out for the end.
 template <class Consumer>
 const char* EscapeParser::read_text(Consumer& consumer, const char* at, const char* end) {
   constexpr int text_ahead = 16;
   constexpr int sequence_ahead = 2 + 1 + digit_window + digit_block;
-  constexpr int ahead = text_ahead + sequence_ahead;
   if (cut_.size > 0) return complete_character(consumer, at, end);
-  if (end - at < ahead) return read_last_text(consumer, at, end);
+  if (end - at < text_ahead + sequence_ahead) return read_last_text(consumer, at, end);
 
-  if (size_t length = printable_run(at, end - sequence_ahead)) {
-    consumer.print(std::string_view(at, length));
-    at += length;
+  const char* const last = end - sequence_ahead;
+  while (last - at >= text_ahead) {
+    if (size_t length = printable_run(at, last)) {
+      consumer.print(std::string_view(at, length));
+      at += length;
+    }
+    if (*at != detail::esc) {
+      at = read_other_text(consumer, at, end);
+      continue;
+    }
+    ++at;
+    if (*at != '[') {
+      begin();
+      state_ = State::Escape;
+      break;
+    }
+    at = read_csi(consumer, at + 1);
+    if (state_ != State::Ground || consumer.terminated()) break;
   }
-  if (*at != detail::esc) return read_other_text(consumer, at, end);
-  ++at;
-  if (*at == '[') return read_csi(consumer, at + 1);
-  begin();
-  state_ = State::Escape;
   return at;
 }
 
@@ -157,6 +166,7 @@ template <class Consumer>
     consumer.execute(byte);
     return at + 1;
   }
+  if (is_printable_ascii(*at)) return at;  // the text goes on near the end of the input
   std::array<char32_t, 256> characters;
   DecodedText text = decode_text(at, end, characters.begin(), characters.end());
   if (text.end == at) return read_odd_character(consumer, at, end);

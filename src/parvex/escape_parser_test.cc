@@ -11,7 +11,7 @@
 namespace parvex {
 namespace {
 
-/// Writes down what the parser says. Text that arrives in pieces is one text.
+/// Writes down what the parser says. Text that arrives bit by bit is one text.
 class Record {
  public:
   void print(std::string_view ascii) { text_ += ascii; }
