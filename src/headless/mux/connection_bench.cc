@@ -5,27 +5,12 @@
 
 #include <array>
 #include <atomic>
-#include <cstdlib>
-#include <new>
 #include <thread>
 
 #include "headless/mux/frame_reader.h"
 #include "headless/mux/local_mux.h"
 #include "headless/mux/open_pane.h"
-
-static std::atomic<size_t> allocations = 0;
-
-void* operator new(size_t size) {
-  allocations.fetch_add(1, std::memory_order_relaxed);
-  if (void* block = std::malloc(size)) return block;
-  throw std::bad_alloc();
-}
-void operator delete(void* block) noexcept {
-  std::free(block);
-}
-void operator delete(void* block, size_t) noexcept {
-  std::free(block);
-}
+#include "testing/allocations.h"
 
 namespace headless {
 namespace {
@@ -36,11 +21,11 @@ using namespace mux_proto;
 class AllocationCount {
  public:
   void show(benchmark::State& state, size_t done) const {
-    state.counters["allocations"] = static_cast<double>(allocations - before_) / done;
+    state.counters["allocations"] = static_cast<double>(testing::allocations() - before_) / done;
   }
 
  private:
-  size_t before_ = allocations;
+  size_t before_ = testing::allocations();
 };
 
 constexpr std::uint32_t initial_credit = 1 << 20;

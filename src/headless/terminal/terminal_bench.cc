@@ -7,27 +7,12 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
-#include <new>
 #include <thread>
 
 #include "bench/terminal_streams.h"
 #include "headless/terminal/export_screen.h"
 #include "headless/terminal/glass_pane.h"
-
-static std::atomic<size_t> allocations = 0;
-
-void* operator new(size_t size) {
-  allocations.fetch_add(1, std::memory_order_relaxed);
-  if (void* block = std::malloc(size)) return block;
-  throw std::bad_alloc();
-}
-void operator delete(void* block) noexcept {
-  std::free(block);
-}
-void operator delete(void* block, size_t) noexcept {
-  std::free(block);
-}
+#include "testing/allocations.h"
 
 namespace headless {
 namespace {
@@ -59,10 +44,10 @@ void feed_all(benchmark::State& state, std::string_view stream, size_t chunk, Fe
     }
   };
   feed_once();  // fills the history
-  const size_t before = allocations;
+  const size_t before = testing::allocations();
   for (auto _ : state) feed_once();
-  state.counters["allocations"] =
-      static_cast<double>(allocations - before) / static_cast<double>(state.iterations());
+  state.counters["allocations"] = static_cast<double>(testing::allocations() - before) /
+                                  static_cast<double>(state.iterations());
   state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * stream.size()));
 }
 

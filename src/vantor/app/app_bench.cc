@@ -2,29 +2,10 @@
 // stream of them costs in memory: `allocations` must be 0.
 #include <benchmark/benchmark.h>
 
-#include <atomic>
-#include <cstdlib>
-#include <new>
-
+#include "testing/allocations.h"
 #include "vantor/app/app.h"
 #include "vantor/app/element_state.h"
 #include "vantor/platform/fake/fake_platform.h"
-
-namespace {
-std::atomic<size_t> allocations = 0;
-}
-
-void* operator new(size_t size) {
-  allocations.fetch_add(1, std::memory_order_relaxed);
-  if (void* memory = std::malloc(size)) return memory;
-  std::abort();
-}
-void operator delete(void* memory) noexcept {
-  std::free(memory);
-}
-void operator delete(void* memory, size_t) noexcept {
-  std::free(memory);
-}
 
 namespace vantor {
 namespace {
@@ -59,9 +40,9 @@ struct Listening {
 void measure(benchmark::State& state, Listening& all, auto&& round) {
   round();
   all.heard = 0;
-  size_t before = allocations;
+  size_t before = testing::allocations();
   for (auto _ : state) round();
-  state.counters["allocations"] = static_cast<double>(allocations - before);
+  state.counters["allocations"] = static_cast<double>(testing::allocations() - before);
   if (all.heard != static_cast<int>(state.iterations()) * updates)
     state.SkipWithError("somebody wasn't told");
 }
@@ -129,10 +110,10 @@ void steady_frame(benchmark::State& state) {
     elements.clear();
   };
   for (int i = 0; i < 4; ++i) draw(frames[i % 2]);
-  size_t before = allocations;
+  size_t before = testing::allocations();
   int frame = 0;
   for (auto _ : state) draw(frames[frame++ % 2]);
-  state.counters["allocations"] = static_cast<double>(allocations - before);
+  state.counters["allocations"] = static_cast<double>(testing::allocations() - before);
 }
 BENCHMARK(steady_frame)->Unit(benchmark::kMicrosecond);
 

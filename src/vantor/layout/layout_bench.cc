@@ -5,24 +5,9 @@
 #include <benchmark/benchmark.h>
 
 #include <cmath>
-#include <cstdlib>
-#include <new>
 
+#include "testing/allocations.h"
 #include "vantor/layout/tree.h"
-
-static int64_t allocations = 0;
-
-void* operator new(size_t size) {
-  ++allocations;
-  if (void* memory = std::malloc(size)) return memory;
-  throw std::bad_alloc();
-}
-void operator delete(void* memory) noexcept {
-  std::free(memory);
-}
-void operator delete(void* memory, size_t) noexcept {
-  std::free(memory);
-}
 
 namespace vantor::layout {
 namespace {
@@ -174,13 +159,13 @@ void frame(benchmark::State& state) {
   };
   draw();
   measurer.questions = 0;
-  allocations = 0;
+  size_t before = testing::allocations();
   for (auto _ : state) draw();
   const auto frames = static_cast<double>(state.iterations());
   state.counters["nodes"] = window.nodes;
   state.counters["texts"] = window.texts;
   state.counters["measured"] = measurer.questions / frames;
-  state.counters["allocations"] = static_cast<double>(allocations) / frames;
+  state.counters["allocations"] = static_cast<double>(testing::allocations() - before) / frames;
 }
 BENCHMARK(frame)->Unit(benchmark::kMicrosecond);
 

@@ -2,28 +2,9 @@
 // `allocations` must be 0.
 #include <benchmark/benchmark.h>
 
-#include <atomic>
-#include <cstdlib>
-#include <new>
-
+#include "testing/allocations.h"
 #include "vantor/platform/fake/fake_text_system.h"
 #include "vantor/text/window_text_system.h"
-
-namespace {
-std::atomic<size_t> allocations = 0;
-}
-
-void* operator new(size_t size) {
-  allocations.fetch_add(1, std::memory_order_relaxed);
-  if (void* memory = std::malloc(size)) return memory;
-  std::abort();
-}
-void operator delete(void* memory) noexcept {
-  std::free(memory);
-}
-void operator delete(void* memory, size_t) noexcept {
-  std::free(memory);
-}
 
 namespace vantor {
 namespace {
@@ -40,10 +21,10 @@ void measure(benchmark::State& state, WindowTextSystem& text_system, int lines, 
     text_system.finish_frame();
   };
   for (int i = 0; i < 3; ++i) next();
-  size_t before = allocations;
+  size_t before = testing::allocations();
   for (auto _ : state) next();
-  state.counters["allocations"] = benchmark::Counter(static_cast<double>(allocations - before),
-                                                     benchmark::Counter::kAvgIterations);
+  state.counters["allocations"] = benchmark::Counter(
+      static_cast<double>(testing::allocations() - before), benchmark::Counter::kAvgIterations);
   state.SetItemsProcessed(state.iterations() * lines);
 }
 
