@@ -40,7 +40,8 @@ struct ChannelState {
   size_t senders = 0;
   size_t waiting = 0;  // receivers that wait for a value
   bool receiver_gone = false;
-  std::function<void()> waker;
+  /// Shared, so that a send that takes it along allocates nothing.
+  std::shared_ptr<const std::function<void()>> waker;
 
   bool room() const { return queue.size() < (capacity == 0 ? waiting : capacity); }
 
@@ -93,18 +94,18 @@ class Sender {
 
   void leave() {
     if (!state_) return;
-    std::function<void()> waker;
+    std::shared_ptr<const std::function<void()>> waker;
     {
       std::lock_guard lock(state_->lock);
       if (--state_->senders > 0) return;
       state_->arrived.notify_all();
       waker = state_->waker;
     }
-    if (waker) waker();
+    if (waker) (*waker)();
   }
 
   ChannelStatus send(T&& value, const Instant* deadline) const {
-    std::function<void()> waker;
+    std::shared_ptr<const std::function<void()>> waker;
     {
       std::unique_lock lock(state_->lock);
       auto ready = [&] { return state_->receiver_gone || state_->room(); };
@@ -115,7 +116,7 @@ class Sender {
       state_->arrived.notify_one();
       waker = state_->waker;
     }
-    if (waker) waker();
+    if (waker) (*waker)();
     return ChannelStatus::Done;
   }
 
@@ -150,8 +151,9 @@ class Receiver {
   /// `waker` is called after every arrival and at the closing, on the sender's
   /// thread and without a lock: for receivers that don't wait in a thread.
   void set_waker(std::function<void()> waker) const {
+    auto shared = waker ? std::make_shared<const std::function<void()>>(std::move(waker)) : nullptr;
     std::lock_guard lock(state_->lock);
-    state_->waker = std::move(waker);
+    state_->waker.swap(shared);  // the old one goes after the lock
   }
 
   /// Refuses further values and drops those that nobody took.

@@ -75,13 +75,13 @@ void KeyDispatchTree::add_action_listener(TypeId action, ActionListener listener
 
 void KeyDispatchTree::move_to_node(DispatchNodeId node) {
   // Mostly a child or a sibling of the current one.
-  uint32_t parent = at(node).parent;
-  while (!open_.empty() && open_.back() != parent) open_.pop_back();
-  if (open_.empty()) {
-    open_ = dispatch_path(node);
-  } else {
+  while (!open_.empty() && open_.back() != at(node).parent) open_.pop_back();
+  if (!open_.empty()) {
     open_.push_back(node);
+    return;
   }
+  for (DispatchNodeId next = node; next != none; next = at(next).parent) open_.push_back(next);
+  std::ranges::reverse(open_);
 }
 
 void KeyDispatchTree::reuse_nodes(KeyDispatchTree& last, DispatchNodeId start, DispatchNodeId end,

@@ -1,0 +1,38 @@
+#include "vantor/elements/div.h"
+
+namespace vantor {
+
+LayoutId Div::request_layout(Window& window, App& app) {
+  return interactivity_.request_layout(path(), window, app, [&](const Style& style) {
+    return window.request_layout(style, children_, app);
+  });
+}
+
+void Div::prepaint(const Bounds& bounds, Window& window, App& app) {
+  Bounds content;
+  if (interactivity_.scrolls()) {
+    std::vector<Bounds>* known = interactivity_.child_bounds();
+    if (known) known->clear();
+    for (const AnyElement& child : children_) {
+      Bounds place = child.layout_bounds(window);
+      content = bounds_union(content, place);
+      if (known) known->push_back(place);
+    }
+  }
+  interactivity_.prepaint(bounds, content.size, window, [&](Point scroll_offset) {
+    Scoped offset = window.offset_by(scroll_offset);
+    for (const AnyElement& child : children_) child.prepaint(window, app);
+  });
+  if (!children_listener_) return;
+  std::vector<Bounds> places;
+  for (const AnyElement& child : children_) places.push_back(child.layout_bounds(window));
+  children_listener_(places, window, app);
+}
+
+void Div::paint(const Bounds& bounds, Window& window, App& app) {
+  interactivity_.paint(bounds, window, app, [&] {
+    for (const AnyElement& child : children_) child.paint(window, app);
+  });
+}
+
+}  // namespace vantor

@@ -1,0 +1,211 @@
+#include "vantor/elements/list.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "base/fatal.h"
+
+namespace vantor {
+namespace {
+
+constexpr float wheel_line_height = 20;
+
+}  // namespace
+
+// ---- Rows ----
+
+List::Item List::make_row(size_t row, std::optional<float> width, Window& window, App& app) {
+  ArenaList<AnyElement> elements;
+  {
+    Scoped busy(state_->is_making_rows, true);
+    render_(ListRows(row, row + 1, elements), window, app);
+  }
+  AnyElement element = elements.empty() ? make_element<EmptyElement>() : *elements.begin();
+  Scoped path = window.enter(row);
+  Available across = width ? Available::exactly(*width) : Available::min_content();
+  return {row, element, element.layout_as_root({across, Available::min_content()}, window, app)};
+}
+
+void List::measure_all(float width, Window& window, App& app) {
+  RowSizes& rows = state_->rows;
+  std::vector<Size> sizes(rows.count());
+  for (size_t row = 0; row < sizes.size(); ++row) {
+    std::optional<Size> known = rows.size(row);
+    sizes[row] = known ? *known : make_row(row, width, window, app).size;
+  }
+  rows.set(0, sizes);
+}
+
+void List::lay_out_rows(std::optional<float> width, float height, Window& window, App& app) {
+  ListState::Data& data = *state_;
+  RowSizes& rows = data.rows;
+  const size_t count = rows.count();
+  const float overdraw = data.overdraw;
+  ListOffset top = ListState(state_).logical_scroll_top();
+  data.items.clear();
+  data.sizes.clear();
+
+  // Down from the upper edge, until nothing more can be seen.
+  float filled = data.padding.top;
+  for (size_t row = top.item_ix; row < count; ++row) {
+    float place = filled - top.offset_in_item;
+    if (place >= height + overdraw) break;
+    std::optional<Size> size = rows.size(row);
+    if (place < height || !size) {
+      Item item = make_row(row, width, window, app);
+      size = item.size;
+      if (place < height) data.items.push_back(item);
+    }
+    data.sizes.push_back(*size);
+    filled += size->height;
+  }
+  filled += data.padding.bottom;
+
+  // Up, if that leaves room.
+  size_t first = top.item_ix;
+  auto add_above = [&](Size size) { data.sizes_above.push_back(size); };
+  if (filled - top.offset_in_item < height) {
+    while (filled < height && first > 0) {
+      Item item = make_row(--first, width, window, app);
+      data.items.insert(data.items.begin(), item);
+      add_above(item.size);
+      filled += item.size.height;
+    }
+    top = {first, filled - height};
+    if (data.alignment == ListAlignment::Top) {
+      top.offset_in_item = std::max(0.0f, top.offset_in_item);
+      data.scroll_top = top;
+    } else {
+      data.scroll_top.reset();
+    }
+  }
+  data.drawn_top = top;
+
+  // A little further up, so that the way there is known.
+  for (float above = top.offset_in_item; above < overdraw && first > 0;) {
+    std::optional<Size> size = rows.size(--first);
+    add_above(size ? *size : make_row(first, width, window, app).size);
+    above += data.sizes_above.back().height;
+  }
+
+  data.sizes.insert(data.sizes.begin(), data.sizes_above.rbegin(), data.sizes_above.rend());
+  data.sizes_above.clear();
+  rows.set(first, data.sizes);
+}
+
+void List::add_focused_row(float width, Window& window, App& app) {
+  for (const auto& [row, handle] : state_->focus_handles) {
+    if (!window.contains_focused(handle, app)) continue;
+    if (std::ranges::find(state_->items, row, &Item::row) == state_->items.end())
+      state_->items.push_back(make_row(row, width, window, app));
+    return;
+  }
+}
+
+// ---- Layout ----
+
+LayoutId List::request_layout(Window& window, App& app) {
+  if (sized_by_content_) style_.overflow.y = Overflow::Scroll;
+  style_.refine(refinement_);
+  if (!sized_by_content_) return window.request_layout(style_);
+  Scoped text = window.refine_text_style(style_.text);
+  Size last = state_->bounds.value_or(Bounds()).size;
+  lay_out_rows(std::nullopt, last.height, window, app);
+  content_size_ = {0, static_cast<float>(state_->rows.total_height())};
+  for (Size size : state_->sizes) content_size_.width = std::max(content_size_.width, size.width);
+  return window.request_measured_layout(style_, *this);
+}
+
+Size List::measure(const layout::MeasureRequest& request, Window&, App&) {
+  Size size = content_size_;
+  const auto& [width, height] = request.available;
+  if (width.kind == Available::Kind::Pixels) size.width = width.pixels;
+  if (request.known_width) size.width = *request.known_width;
+  if (height.kind == Available::Kind::Pixels) size.height = std::min(size.height, height.pixels);
+  return size;
+}
+
+// ---- Prepaint ----
+
+void List::prepaint(const Bounds& bounds, Window& window, App& app) {
+  ListState::Data& data = *state_;
+  data.was_reset = false;
+  hitbox_ = window.insert_hitbox(bounds);
+  if (!data.bounds || data.bounds->size.width != bounds.size.width) {
+    data.rows.forget_all();
+    data.all_measured = false;
+  }
+  data.padding = in_pixels(style_.padding, window.rem_size(), bounds.size);
+
+  Scoped text = window.refine_text_style(style_.text);
+  if (data.measures_all && !std::exchange(data.all_measured, true))
+    measure_all(bounds.size.width, window, app);
+  // A row may ask to be seen. Then all is done again from there.
+  bool placed = window.transact([&] {
+    std::optional<ListOffset> wanted = place_rows(bounds, true, window, app);
+    if (wanted) data.scroll_top = wanted;
+    return !wanted;
+  });
+  if (!placed) place_rows(bounds, false, window, app);
+  data.bounds = bounds;
+}
+
+std::optional<ListOffset> List::place_rows(const Bounds& bounds, bool may_scroll, Window& window,
+                                           App& app) {
+  ListState::Data& data = *state_;
+  lay_out_rows(bounds.size.width, bounds.size.height, window, app);
+  add_focused_row(bounds.size.width, window, app);
+  (void)window.take_autoscroll();
+  if (data.padding.top + data.padding.bottom >= bounds.size.height) {
+    data.items.clear();
+    return std::nullopt;
+  }
+  Scoped clip = window.clip_to(bounds);
+  Point origin = bounds.origin + Point{0, data.padding.top - data.drawn_top.offset_in_item};
+  for (const Item& item : data.items) {
+    item.element.prepaint_at(origin, window, app);
+    std::optional<Bounds> wanted = window.take_autoscroll();
+    if (wanted && may_scroll) {
+      if (wanted->top() < bounds.top()) return ListOffset{item.row, wanted->top() - origin.y};
+      if (wanted->bottom() > bounds.bottom())
+        return offset_above(item.row,
+                            bounds.size.height - data.padding.top - data.padding.bottom -
+                                (wanted->bottom() - origin.y),
+                            bounds.size.width, window, app);
+    }
+    origin.y += item.size.height;
+  }
+  return std::nullopt;
+}
+
+ListOffset List::offset_above(size_t row, float distance, float width, Window& window, App& app) {
+  while (distance > 0 && row > 0) {
+    std::optional<Size> known = state_->rows.size(--row);
+    distance -= known ? known->height : make_row(row, width, window, app).size.height;
+  }
+  return {row, std::max(0.0f, -distance)};
+}
+
+// ---- Paint ----
+
+void List::paint(const Bounds& bounds, Window& window, App& app) {
+  style_.paint_behind(bounds, window);
+  {
+    Scoped text = window.refine_text_style(style_.text);
+    Scoped clip = window.clip_to(bounds);
+    for (const Item& item : state_->items) item.element.paint(window, app);
+  }
+  style_.paint_border(bounds, window);
+
+  window.on_element_event<WheelScroll>(
+      hitbox_->id, [state = ListState(state_), view = window.current_view()](
+                       const WheelScroll& event, DispatchPhase phase, HitboxId hitbox,
+                       Window& window, App& app) {
+        if (phase != DispatchPhase::Bubble || !window.is_hit(hitbox)) return;
+        if (!state.scroll_by(event.delta.in_pixels(wheel_line_height).y)) return;
+        app.notify(view);
+        app.stop_propagation();
+      });
+}
+
+}  // namespace vantor

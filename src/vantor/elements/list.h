@@ -1,0 +1,146 @@
+// A list of rows of any height. Only those on screen are made, and a few around them
+// measured; the place in the list is a row, so it stays where it is when rows above
+// change. The view keeps a `ListState`:
+//
+//   list(state_, cx.listener([](Log& self, const ListRows& rows, Window&, auto&) {
+//     for (size_t row : rows) rows.add(div().child(self.lines[row]));
+//   })).flex_1()
+//
+// For rows that are all alike uniform_list.h does less work.
+#pragma once
+#include <cstddef>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "vantor/elements/list_rows.h"
+#include "vantor/elements/row_sizes.h"
+#include "vantor/elements/styled.h"
+
+namespace vantor {
+
+/// The row at the upper edge, and how much of it lies above.
+struct ListOffset {
+  size_t item_ix = 0;
+  float offset_in_item = 0;
+  friend bool operator==(const ListOffset&, const ListOffset&) = default;
+};
+std::string debug_text(const ListOffset& offset);
+
+/// Where a list stands that nobody has scrolled. One that begins at the bottom stays there
+/// when rows come.
+enum class ListAlignment : uint8_t { Top, Bottom };
+
+/// Copies share the state. It must not be changed while the list makes its rows.
+class ListState {
+ public:
+  /// Rows are measured up to `overdraw` pixels beyond either edge.
+  ListState(size_t item_count, ListAlignment alignment, float overdraw);
+
+  size_t item_count() const { return data_->rows.count(); }
+  /// All rows are new.
+  void reset(size_t item_count);
+  /// `count` new rows are in the place of those from `start` to `end`.
+  void splice(size_t start, size_t end, size_t count);
+  /// While the focus is in the row, it is there even off the screen.
+  void set_focus_handle(size_t row, const FocusHandle& handle);
+  /// Measures every row once, so that the scroll position is that of the whole list.
+  void measure_all() { data_->measures_all = true; }
+
+  ListOffset logical_scroll_top() const;
+  void scroll_to(ListOffset offset);
+
+  // As of the last frame.
+  Bounds viewport_bounds() const { return data_->bounds.value_or(Bounds()); }
+  /// None for a row above the upper edge, and for one that was never measured.
+  std::optional<Bounds> bounds_for_item(size_t row) const;
+
+ private:
+  friend class List;
+
+  struct Item {
+    size_t row;
+    AnyElement element;
+    Size size;
+  };
+  struct Data {
+    const ListAlignment alignment;
+    const float overdraw;
+    RowSizes rows;
+    std::vector<std::pair<size_t, FocusHandle>> focus_handles;
+    /// None while the list stands where its alignment wants it.
+    std::optional<ListOffset> scroll_top;
+    /// Since a reset nothing was laid out.
+    bool was_reset = false;
+    bool measures_all = false;
+    bool all_measured = false;
+    bool is_making_rows = false;
+
+    // Of the last frame.
+    std::optional<Bounds> bounds;
+    Edges padding;
+    ListOffset drawn_top;
+    std::vector<Item> items;
+    // Of the rows that were looked at, and while that goes on, of those above, the last one first.
+    std::vector<Size> sizes;
+    std::vector<Size> sizes_above;
+  };
+
+  explicit ListState(std::shared_ptr<Data> data) : data_(std::move(data)) {}
+  Data& change() const;
+  /// Up for a positive distance. False when it can't be scrolled that way.
+  bool scroll_by(float distance) const;
+
+  std::shared_ptr<Data> data_;
+};
+
+class List final : public Element, public Styled<List>, private MeasuredContent {
+ public:
+  List(const ListState& state, RenderRows render) : state_(state.data_), render_(render) {}
+
+  /// As large as its rows, if there is room, instead of as its style says.
+  List& sized_by_content() {
+    sized_by_content_ = true;
+    return *this;
+  }
+  StyleRefinement& base_style() { return refinement_; }
+
+ protected:
+  LayoutId request_layout(Window& window, App& app) override;
+  void prepaint(const Bounds& bounds, Window& window, App& app) override;
+  void paint(const Bounds& bounds, Window& window, App& app) override;
+
+ private:
+  using Item = ListState::Item;
+
+  Size measure(const layout::MeasureRequest& request, Window& window, App& app) override;
+  /// A row, laid out.
+  Item make_row(size_t row, std::optional<float> width, Window& window, App& app);
+  void measure_all(float width, Window& window, App& app);
+  /// Makes the rows that are to be seen, and measures those around them.
+  void lay_out_rows(std::optional<float> width, float height, Window& window, App& app);
+  void add_focused_row(float width, Window& window, App& app);
+  /// Gives where to scroll instead if one of the rows asks for it.
+  std::optional<ListOffset> place_rows(const Bounds& bounds, bool may_scroll, Window& window,
+                                       App& app);
+  /// The place that lies so far above a row.
+  ListOffset offset_above(size_t row, float distance, float width, Window& window, App& app);
+
+  const std::shared_ptr<ListState::Data> state_;
+  const RenderRows render_;
+  bool sized_by_content_ = false;
+  StyleRefinement refinement_;
+  Style style_;
+  Size content_size_;
+  std::optional<Hitbox> hitbox_;
+};
+
+/// `render(const ListRows&, Window&, App&)` makes the rows.
+template <class F>
+List& list(const ListState& state, F render) {
+  return make_element<List>(state, RenderRows(element_arena(), std::move(render)));
+}
+
+}  // namespace vantor

@@ -1,0 +1,103 @@
+// What views paint by themselves, as the GPU gets it.
+#include <gtest/gtest.h>
+
+#include "vantor/elements/canvas.h"
+#include "vantor/elements/div.h"
+#include "vantor/elements/fake/shown_view.h"
+
+namespace vantor {
+namespace {
+
+const Hsla red = color_from_rgb_hex(0xFF0000);
+
+struct Painting {
+  std::function<void(Window&)> paint;
+  explicit Painting(std::function<void(Window&)> paint) : paint(std::move(paint)) {}
+  AnyElement render(Window&, EntityContext<Painting>&) {
+    return canvas([this](const Bounds&, Window& window, App&) { paint(window); }).size_full();
+  }
+};
+
+/// The glyph pictures that were made for it.
+std::vector<RenderGlyphParams> glyphs_of(const ShownView<Painting>& shown) {
+  std::vector<RenderGlyphParams> glyphs;
+  for (const auto& [key, tile] : shown.system->atlas->tiles) {
+    if (auto* glyph = std::get_if<RenderGlyphParams>(&key)) glyphs.push_back(*glyph);
+  }
+  return glyphs;
+}
+
+TEST(Painting, has_a_picture_for_each_quarter_of_a_pixel_that_a_glyph_begins_at) {
+  struct Case {
+    Point place;
+    int variant;
+    const char* seen;
+  };
+  const Case cases[] = {{{10.3f, 20.8f}, 1, "text 10,20 a\n"},
+                        {{10.8f, 20.3f}, 3, "text 10,20 a\n"},
+                        {{-1.5f, 20}, 0, "text -2,20 a\n"}};
+  for (const Case& c : cases) {
+    ShownView<Painting> shown([&](Window& window) {
+      EXPECT_TRUE(window.paint_glyph(c.place, FontId{1}, GlyphId{'a'}, 10, red));
+      EXPECT_TRUE(window.paint_glyph(c.place, FontId{1}, GlyphId{' '}, 10, red));  // blank
+    });
+    EXPECT_EQ(shown.seen(), c.seen);
+    auto glyphs = glyphs_of(shown);
+    ASSERT_EQ(glyphs.size(), 1u);
+    EXPECT_EQ(glyphs[0].subpixel_variant_x, c.variant);
+    EXPECT_EQ(glyphs[0].subpixel_variant_y, 0);
+  }
+}
+
+TEST(Painting, forgets_glyphs_that_nobody_shows) {
+  uint32_t first = 0x4E00;
+  ShownView<Painting> shown([&](Window& window) {
+    for (uint32_t i = 0; i < 300; ++i)
+      (void)window.paint_glyph({10, 20}, FontId{1}, GlyphId{first + i}, 10, red);
+  });
+  for (int frame = 0; frame < 4; ++frame) {
+    first += 300;
+    shown.with_window([](Window& window, App&) { window.refresh(); });
+    shown.draw();
+    EXPECT_LE(shown.system->atlas->tiles.size(), 600u);
+  }
+  // Those on screen are still there.
+  int builds = shown.system->atlas->builds;
+  shown.with_window([](Window& window, App&) { window.refresh(); });
+  shown.draw();
+  EXPECT_EQ(shown.system->atlas->builds, builds);
+}
+
+TEST(Painting, scales_clips_and_fades) {
+  auto image = RenderImage::create({{{2, 2}, std::vector<uint8_t>(16)}});
+  ShownView<Painting> shown([&](Window& window) {
+    Scoped clip = window.clip_to({{0, 0}, {50, 50}});
+    Scoped fade = window.fade_to(0.5f);
+    window.paint_shadows({{10, 10}, {20, 20}}, {},
+                         {{.color = red, .offset = {1, 2}, .spread_radius = 3},
+                          {.color = red, .spread_radius = -10}});
+    window.insert_quad(fill({{40, 0}, {20, 10}}, red));
+    window.paint_underline({0, 30}, 10, {.thickness = 1, .wavy = true});
+    window.paint_strikethrough({0, 40}, 10, {.thickness = 1});
+    EXPECT_TRUE(window.paint_image({{10.4f, 0}, {20.2f, 5}}, *image));
+    PathBuilder corner = PathBuilder::new_fill();
+    corner.move_to({0, 0});
+    corner.line_to({4, 0});
+    corner.line_to({0, 4});
+    window.paint_path(corner.build().value(), red);
+  });
+  shown.system->scale_factor = 2;
+  shown.system->resize({200, 100});
+  EXPECT_EQ(shown.seen(),
+            "shadow 16,18 52x52\n"
+            "quad 80,0 40x20 of which 80,0 20x20 #ff0000 50%\n"
+            "path 0,0 8x8\n"
+            "line 0,60 20x6\n"
+            "line 0,80 20x2\n"
+            "image 20,0 41x10\n");
+  shown.with_window([&](Window& window, App&) { window.drop_image(*image); });
+  EXPECT_TRUE(shown.system->atlas->tiles.empty());
+}
+
+}  // namespace
+}  // namespace vantor

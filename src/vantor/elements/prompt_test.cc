@@ -1,0 +1,140 @@
+#include "vantor/elements/prompt.h"
+
+#include <gtest/gtest.h>
+
+#include "vantor/elements/div.h"
+#include "vantor/elements/fake/shown_view.h"
+
+namespace vantor {
+namespace {
+
+struct Page {
+  FocusHandle field;
+  std::string log;
+  explicit Page(EntityContext<Page>& cx) : field(cx.app().new_focus_handle()) {}
+  AnyElement render(Window&, EntityContext<Page>& cx) {
+    auto note = [&](const char* text) {
+      return cx.listener([text](Page& self, const auto&, Window&, auto&) { self.log += text; });
+    };
+    return div()
+        .size_full()
+        .track_focus(field)
+        .on_key_down(note("key "))
+        .on_mouse_down(MouseButton::Left, note("press "));
+  }
+};
+
+class Prompts : public testing::Test {
+ protected:
+  Prompts() {
+    shown.system->shows_prompts = false;
+    shown.system->resize({600, 400});
+    shown.press({5, 5});
+    read_log();
+  }
+  base::Receiver<size_t> ask(std::string message, std::initializer_list<SharedText> answers) {
+    auto answer = shown.with_window([&](Window& window, App& app) {
+      return open_prompt(window, app, PromptLevel::Warning, message, "A detail", answers);
+    });
+    shown.draw();
+    return answer;
+  }
+  std::string read_log() {
+    return shown.update([](Page& page, auto&) { return std::exchange(page.log, {}); });
+  }
+  /// Where a text begins.
+  Point find(std::string_view word) {
+    std::string seen = shown.seen();
+    size_t end = seen.find(std::string(" ") + std::string(word));
+    size_t start = seen.rfind(' ', end - 1) + 1;
+    Point point;
+    EXPECT_EQ(std::sscanf(seen.c_str() + start, "%f,%f", &point.x, &point.y), 2) << seen;
+    return point;
+  }
+  bool page_has_focus() {
+    return shown.with_window([](Window& window, App& app) {
+      return window.is_focused(window.root->downcast<Page>()->read(app)->field);
+    });
+  }
+
+  ShownView<Page> shown;
+};
+
+TEST_F(Prompts, are_shown_by_the_system_where_it_can) {
+  shown.system->shows_prompts = true;
+  auto answer = ask("Sure?", {"Ok", "Cancel"});
+  EXPECT_FALSE(shown.with_window([](Window& window, App&) { return window.has_prompt(); }));
+  ASSERT_TRUE(shown.system->prompt);
+  EXPECT_EQ(shown.system->prompt->answers[1].kind, PromptAnswer::Kind::Cancel);
+  (void)shown.system->prompt->answer.send(1);
+  EXPECT_EQ(answer.recv(), 1u);
+}
+
+TEST_F(Prompts, keep_the_window_behind_them_from_all_input) {
+  auto answer = ask("Sure?", {"Yes", "No"});
+  EXPECT_FALSE(page_has_focus());
+  shown.press({5, 5});
+  shown.type("a");
+  shown.with_window([](Window& window, App& app) {
+    window.focus(window.root->downcast<Page>()->read(app)->field);  // some other code
+  });
+  shown.type("b");
+  EXPECT_EQ(read_log(), "");
+
+  shown.click(find("No"));
+  EXPECT_EQ(answer.recv(), 1u);
+  EXPECT_EQ(shown.seen(), "");
+  EXPECT_TRUE(page_has_focus());
+  shown.type("a");
+  EXPECT_EQ(read_log(), "key ");
+}
+
+TEST_F(Prompts, are_answered_by_the_keyboard) {
+  auto answer = ask("Sure?", {"Yes", "No"});
+  shown.type("tab");
+  shown.type("enter");
+  EXPECT_EQ(answer.recv(), 1u);
+
+  answer = ask("Sure?", {"Yes", "Cancel"});
+  shown.type("escape");
+  EXPECT_EQ(answer.recv(), 1u);
+
+  answer = ask("Sure?", {"Yes", "No"});
+  shown.type("escape");
+  EXPECT_EQ(answer.recv().error(), base::ChannelStatus::Closed);
+  EXPECT_TRUE(page_has_focus());
+}
+
+TEST_F(Prompts, a_second_one_takes_the_place_of_the_first) {
+  auto first = ask("One?", {"Yes"});
+  auto second = ask("Two?", {"Yes"});
+  EXPECT_EQ(first.recv().error(), base::ChannelStatus::Closed);
+  EXPECT_EQ(shown.seen().find("One"), std::string::npos);
+  shown.type("enter");
+  EXPECT_EQ(second.recv(), 0u);
+  EXPECT_TRUE(page_has_focus());
+}
+
+TEST_F(Prompts, can_be_the_applications_own) {
+  set_prompt_builder(
+      [](const PromptRequest& request, PromptHandle handle, Window& window, App& app) {
+        return build_fallback_prompt(
+            {request.level, "Own: " + request.message, {}, request.answers}, std::move(handle),
+            window, app);
+      },
+      *shown.app);
+  shown.system->shows_prompts = true;
+  auto answer = ask("Sure?", {"Yes"});
+  EXPECT_NE(shown.seen().find("Own: Sure?"), std::string::npos);
+
+  set_prompt_builder(
+      [](const PromptRequest& request, PromptHandle, Window& window, App& app) -> PromptView {
+        (void)open_prompt(window, app, request);
+        std::abort();
+      },
+      *shown.app);
+  EXPECT_DEATH(ask("Sure?", {"Yes"}), "Re-entrant window prompting is not supported by VANTOR");
+}
+
+}  // namespace
+}  // namespace vantor

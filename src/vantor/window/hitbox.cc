@@ -1,0 +1,42 @@
+#include "vantor/window/hitbox.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace vantor {
+namespace {
+
+bool lies_in(Point point, const Bounds& bounds) {
+  return !total_less(point.x, bounds.left()) && !total_less(bounds.right(), point.x) &&
+         !total_less(point.y, bounds.top()) && !total_less(bounds.bottom(), point.y);
+}
+
+}  // namespace
+
+bool HitTest::is_hovered(HitboxId id) const {
+  auto hovered = std::span(ids).first(hover_count);
+  return std::ranges::find(hovered, id) != hovered.end();
+}
+
+bool HitTest::is_hit(HitboxId id) const {
+  return std::ranges::find(ids, id) != ids.end();
+}
+
+void hit_test(std::span<const Hitbox> hitboxes, Point point, HitTest& result) {
+  result.ids.clear();
+  result.hover_count = 0;
+  bool limited = false;
+  for (const Hitbox& hitbox : hitboxes | std::views::reverse) {
+    if (!lies_in(point, hitbox.bounds.intersect(hitbox.content_mask))) continue;
+    result.ids.push_back(hitbox.id);
+    if (!limited && hitbox.behavior == HitboxBehavior::BlockHover) {
+      result.hover_count = result.ids.size();
+      limited = true;
+    } else if (hitbox.behavior == HitboxBehavior::BlockMouse) {
+      break;
+    }
+  }
+  if (!limited) result.hover_count = result.ids.size();
+}
+
+}  // namespace vantor

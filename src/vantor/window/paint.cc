@@ -1,0 +1,211 @@
+// Turning what elements paint into primitives of the scene, which work in device
+// pixels.
+#include <algorithm>
+#include <cmath>
+
+#include "base/fatal.h"
+#include "vantor/window/window.h"
+
+namespace vantor {
+namespace {
+
+constexpr Corners in_pixels(const PerCorner<AbsoluteLength>& radii, float rem_size, float most) {
+  auto pixels = [&](AbsoluteLength radius) { return total_min(radius.in_pixels(rem_size), most); };
+  return {pixels(radii.top_left), pixels(radii.top_right), pixels(radii.bottom_right),
+          pixels(radii.bottom_left)};
+}
+
+/// Rounded corners meet at most in the middle of the shorter side.
+Corners corner_radii_in(const Bounds& bounds, const Style& style, float rem_size) {
+  return in_pixels(style.corner_radii, rem_size,
+                   total_min(bounds.size.width, bounds.size.height) / 2);
+}
+
+/// A byte, from below 0 to above 255.
+uint8_t saturated_byte(float value) {
+  return static_cast<uint8_t>(std::clamp(value, 0.0f, 255.0f));
+}
+
+Bounds device_bounds(Point device_origin, DevicePoint raster_origin, DeviceSize size) {
+  return {{std::floor(device_origin.x) + static_cast<float>(raster_origin.x),
+           std::floor(device_origin.y) + static_cast<float>(raster_origin.y)},
+          {static_cast<float>(size.width), static_cast<float>(size.height)}};
+}
+
+}  // namespace
+
+// ---- Boxes ----
+
+void Style::paint_behind(const Bounds& bounds, Window& window) const {
+  Corners radii = corner_radii_in(bounds, *this, window.rem_size());
+  window.paint_shadows(bounds, radii, box_shadow);
+  if (!background || background->is_transparent()) return;
+  Hsla edge = background->kind == BackgroundKind::LinearGradient ? background->colors[0].color
+                                                                 : background->solid;
+  edge.alpha = 0;
+  window.insert_quad({.bounds = bounds,
+                      .corner_radii = radii,
+                      .background = *background,
+                      .border_color = edge,
+                      .border_style = border_style});
+}
+
+void Style::paint_border(const Bounds& bounds, Window& window) const {
+  if (!has_visible_border()) return;
+  float rem_size = window.rem_size();
+  Corners radii = corner_radii_in(bounds, *this, rem_size);
+  Edges widths = vantor::in_pixels(border_widths, rem_size);
+  Hsla inside = *border_color;
+  inside.alpha = 0;
+  PaintQuad quad{.bounds = bounds,
+                 .corner_radii = radii,
+                 .background = inside,
+                 .border_widths = widths,
+                 .border_color = *border_color,
+                 .border_style = border_style};
+  // Only where the border is: the middle of a large box costs the most to draw.
+  float width =
+      total_max(total_max(widths.top, widths.right), total_max(widths.bottom, widths.left));
+  float corner = total_max(width, corner_radii_max(radii));
+  auto [x, y] = bounds.origin;
+  auto [w, h] = bounds.size;
+  const Bounds strips[] = {{{x, y}, {w, corner}},
+                           {{x + w - width, y + corner}, {width, h - 2 * corner}},
+                           {{x, y + h - corner}, {w, corner}},
+                           {{x, y + corner}, {width, h - 2 * corner}}};
+  for (const Bounds& strip : strips) {
+    Scoped clip = window.clip_to(strip);
+    window.insert_quad(quad);
+  }
+}
+
+void Window::insert_quad(const PaintQuad& quad) {
+  PaintQuad faded = quad.scale_alpha(opacity_);
+  next_frame_->scene.insert_quad({.border_style = quad.border_style,
+                                  .bounds = quad.bounds * scale_factor_,
+                                  .content_mask = device_mask(),
+                                  .background = faded.background,
+                                  .border_color = faded.border_color,
+                                  .corner_radii = quad.corner_radii * scale_factor_,
+                                  .border_widths = quad.border_widths * scale_factor_});
+}
+
+void Window::paint_shadows(const Bounds& bounds, const Corners& corner_radii,
+                           const BoxShadows& shadows) {
+  for (const BoxShadow& shadow : shadows) {
+    float spread = shadow.spread_radius;
+    Bounds spread_bounds{bounds.origin + shadow.offset - Point{spread, spread},
+                         {bounds.size.width + 2 * spread, bounds.size.height + 2 * spread}};
+    if (spread_bounds.is_empty()) continue;
+    next_frame_->scene.insert_shadow({.blur_radius = shadow.blur_radius * scale_factor_,
+                                      .bounds = spread_bounds * scale_factor_,
+                                      .corner_radii = corner_radii * scale_factor_,
+                                      .content_mask = device_mask(),
+                                      .color = shadow.color.scale_alpha(opacity_)});
+  }
+}
+
+void Window::paint_path(Path path, const Background& color) {
+  path.content_mask = content_mask_;
+  path.color = color.scale_alpha(opacity_);
+  next_frame_->scene.insert_path(path.scale_to_device(scale_factor_));
+}
+
+// ---- Text ----
+
+void Window::paint_underline(Point origin, float width, const UnderlineStyle& style) {
+  float height = style.wavy ? 3 * style.thickness : style.thickness;
+  next_frame_->scene.insert_underline(
+      {.bounds = Bounds{origin, {width, height}} * scale_factor_,
+       .content_mask = device_mask(),
+       .color = style.color.value_or(transparent).scale_alpha(opacity_),
+       .thickness = style.thickness * scale_factor_,
+       .wavy = style.wavy});
+}
+
+void Window::paint_strikethrough(Point origin, float width, const StrikethroughStyle& style) {
+  paint_underline(origin, width, {.color = style.color, .thickness = style.thickness});
+}
+
+base::Result<Window::Glyph> Window::find_glyph(const RenderGlyphParams& params) {
+  if (auto known = glyphs_.find(params); known != glyphs_.end()) return known->second;
+  DeviceBounds bounds = TRY(text_system.raster_bounds(params));
+  Glyph glyph{.origin = bounds.origin};
+  if (!bounds.is_empty()) {
+    glyph.tile =
+        TRY(atlas_->get_or_insert_with(params, [&]() -> base::Result<std::optional<AtlasPicture>> {
+          GlyphPicture picture = TRY(text_system.rasterize_glyph(params, bounds));
+          return AtlasPicture{picture.size, std::move(picture.bytes)};
+        }));
+    if (!glyph.tile) base::fatal("Callback above only errors or returns Some");
+  }
+  return glyphs_.emplace(params, glyph).first->second;
+}
+
+base::Result<> Window::paint_glyph(Point origin, FontId font, GlyphId id, float font_size,
+                                   const Hsla& color) {
+  Point device = origin * scale_factor_;
+  // A glyph has a picture for each quarter of a pixel that it begins at.
+  auto part = [](float value) { return value - std::trunc(value); };
+  Glyph glyph = TRY(find_glyph({.font_id = font,
+                                .glyph_id = id,
+                                .font_size = font_size,
+                                .scale_factor = scale_factor_,
+                                .subpixel_variant_x = saturated_byte(part(device.x) * 4)}));
+  if (!glyph.tile) return {};
+  next_frame_->scene.insert_monochrome_sprite(
+      {.bounds = device_bounds(device, glyph.origin, glyph.tile->bounds.size),
+       .content_mask = device_mask(),
+       .color = color.scale_alpha(opacity_),
+       .tile = *glyph.tile,
+       .transformation = {}});
+  return {};
+}
+
+base::Result<> Window::paint_emoji(Point origin, FontId font, GlyphId id, float font_size) {
+  Glyph glyph = TRY(find_glyph({.font_id = font,
+                                .glyph_id = id,
+                                .font_size = font_size,
+                                .scale_factor = scale_factor_,
+                                .is_emoji = true}));
+  if (!glyph.tile) return {};
+  next_frame_->scene.insert_polychrome_sprite(
+      {.opacity = opacity_,
+       .bounds = device_bounds(origin * scale_factor_, glyph.origin, glyph.tile->bounds.size),
+       .content_mask = device_mask(),
+       .tile = *glyph.tile});
+  return {};
+}
+
+// ---- Images ----
+
+base::Result<> Window::paint_image(const Bounds& bounds, const RenderImage& image,
+                                   const ImageOptions& options) {
+  std::optional<AtlasTile> tile =
+      TRY(atlas_->get_or_insert_with(ImageKey{image.id(), options.frame_index},
+                                     [&]() -> base::Result<std::optional<AtlasPicture>> {
+                                       if (options.frame_index >= image.frames().size())
+                                         base::fatal("an image has {} frames and no frame {}",
+                                                     image.frames().size(), options.frame_index);
+                                       return image.frames()[options.frame_index];
+                                     }));
+  if (!tile) base::fatal("Callback above only returns Some");
+  Bounds device = bounds * scale_factor_;
+  next_frame_->scene.insert_polychrome_sprite(
+      {.pad = options.keep_texels,
+       .grayscale = options.grayscale,
+       .opacity = opacity_,
+       .bounds = {{std::floor(device.origin.x), std::floor(device.origin.y)},
+                  {std::ceil(device.size.width), std::ceil(device.size.height)}},
+       .content_mask = device_mask(),
+       .corner_radii = options.corner_radii * scale_factor_,
+       .tile = *tile});
+  return {};
+}
+
+void Window::drop_image(const RenderImage& image) {
+  for (size_t frame = 0; frame < image.frames().size(); ++frame)
+    atlas_->remove(ImageKey{image.id(), frame});
+}
+
+}  // namespace vantor

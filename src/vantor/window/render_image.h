@@ -1,0 +1,32 @@
+// A picture that can be painted: its pixels, one frame or several.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "vantor/platform/sprite_atlas.h"
+
+namespace vantor {
+
+class RenderImage {
+ public:
+  /// Each frame's pixels are blue, green, red and alpha, row by row.
+  static std::shared_ptr<const RenderImage> create(std::vector<AtlasPicture> frames) {
+    return std::shared_ptr<const RenderImage>(new RenderImage(std::move(frames)));
+  }
+
+  /// No two images of the program have the same one.
+  uint64_t id() const { return id_; }
+  const std::vector<AtlasPicture>& frames() const { return frames_; }
+
+ private:
+  explicit RenderImage(std::vector<AtlasPicture> frames) : frames_(std::move(frames)) {}
+
+  static inline std::atomic<uint64_t> next_id_ = 1;
+  const uint64_t id_ = next_id_.fetch_add(1, std::memory_order_relaxed);
+  const std::vector<AtlasPicture> frames_;
+};
+
+}  // namespace vantor
