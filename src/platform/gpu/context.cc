@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/fatal.h"
+#include "base/log.h"
 #include "platform/gpu/device.h"
 #include "platform/gpu/display.h"
 #include "platform/gpu/gl.h"
@@ -17,22 +18,20 @@ namespace {
 constexpr uint32_t samplers = 2;
 constexpr uint32_t texture_slots = 8;
 
-GLenum target_of(Buffer::Use use) {
-  return use == Buffer::Use::Records ? GL_SHADER_STORAGE_BUFFER : GL_UNIFORM_BUFFER;
-}
-
 GLenum factor(BlendFactor factor) {
-  switch (factor) {
-    case BlendFactor::Zero: return GL_ZERO;
-    case BlendFactor::One: return GL_ONE;
-    case BlendFactor::SourceAlpha: return GL_SRC_ALPHA;
-    case BlendFactor::InverseSourceAlpha: return GL_ONE_MINUS_SRC_ALPHA;
-  }
-  std::unreachable();
+  return factor == BlendFactor::One ? GL_ONE : GL_ONE_MINUS_SRC_ALPHA;
 }
 
 uint64_t framebuffer_key(uint32_t color, uint32_t depth) {
   return static_cast<uint64_t>(color) << 32 | depth;
+}
+
+/// OpenGL ignores wrong commands; somebody should know of them.
+void log_mistake(GLenum, GLenum type, GLuint, GLenum, GLsizei length, const GLchar* text,
+                 const void*) {
+  if (type != GL_DEBUG_TYPE_ERROR) return;
+  base::log(base::LogLevel::Error, "platform::gpu", "{}",
+            std::string_view(text, static_cast<size_t>(length)));
 }
 
 }  // namespace
@@ -59,6 +58,8 @@ void Context::make_current(void* surface) {
   glBindVertexArray(vertex_array_);
   glClipControl(GL_UPPER_LEFT, GL_ZERO_TO_ONE);  // Direct3D's clip space and order of rows
   glDisable(GL_DITHER);
+  glEnable(GL_DEBUG_OUTPUT);
+  glDebugMessageCallback(log_mistake, nullptr);
   glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
   glPixelStorei(GL_PACK_ALIGNMENT, 1);
 }

@@ -30,16 +30,15 @@ struct Viewport {
   float height = 0;
 };
 
-enum class BlendFactor : uint8_t { Zero, One, SourceAlpha, InverseSourceAlpha };
+enum class BlendFactor : uint8_t { One, InverseSourceAlpha };
 
-/// How a drawn colour joins the one that is there: source * a + target * b.
+/// How a drawn colour joins the one that is there: source * a + target * b, and the
+/// same for their alphas.
 struct Blend {
-  BlendFactor source = BlendFactor::One;
-  BlendFactor target = BlendFactor::Zero;
-  BlendFactor source_alpha = BlendFactor::One;
-  BlendFactor target_alpha = BlendFactor::Zero;
-
-  friend bool operator==(const Blend&, const Blend&) = default;
+  BlendFactor source;
+  BlendFactor target;
+  BlendFactor source_alpha;
+  BlendFactor target_alpha;
 };
 
 class Context {
@@ -76,6 +75,7 @@ class Context {
   void set_targets(const Texture& color, const Texture* depth = nullptr);
   void set_viewport(const Viewport& viewport);
   void set_program(const Program& program);
+  /// Without one, what is drawn replaces what is there.
   void set_blend(const std::optional<Blend>& blend);
   /// Draw only what is nearer or as near, and remember its depth.
   void set_depth_test(bool on);
@@ -107,6 +107,7 @@ class Context {
 
  private:
   friend class Device;
+  friend class DriverSurface;
   friend class SwapChain;
   explicit Context(Device& device) : device_(device) {}
 

@@ -55,17 +55,22 @@ int clip_distances_in(std::string_view vertex_shader) {
 }
 
 EGLContext create_context(EGLDisplay display, EGLContext group) {
-  constexpr EGLint attributes[] = {EGL_CONTEXT_MAJOR_VERSION,
-                                   4,
-                                   EGL_CONTEXT_MINOR_VERSION,
-                                   5,
-                                   EGL_CONTEXT_OPENGL_PROFILE_MASK,
-                                   EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT,
-                                   EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY,
-                                   EGL_LOSE_CONTEXT_ON_RESET,
-                                   EGL_NONE};
   eglBindAPI(EGL_OPENGL_API);
-  return eglCreateContext(display, EGL_NO_CONFIG_KHR, group, attributes);
+  // Not every driver can tell that it lost its card.
+  for (EGLint when_reset : {EGL_LOSE_CONTEXT_ON_RESET, EGL_NO_RESET_NOTIFICATION}) {
+    const EGLint attributes[] = {EGL_CONTEXT_MAJOR_VERSION,
+                                 4,
+                                 EGL_CONTEXT_MINOR_VERSION,
+                                 5,
+                                 EGL_CONTEXT_OPENGL_PROFILE_MASK,
+                                 EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT,
+                                 EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY,
+                                 when_reset,
+                                 EGL_NONE};
+    if (EGLContext context = eglCreateContext(display, EGL_NO_CONFIG_KHR, group, attributes))
+      return context;
+  }
+  return nullptr;
 }
 
 }  // namespace
@@ -81,10 +86,6 @@ PixelLayout layout_of(Format format) {
   std::unreachable();
 }
 
-uint32_t bytes_per_pixel(Format format) {
-  return layout_of(format).bytes;
-}
-
 Object::~Object() {
   if (!name_) return;
   std::lock_guard lock(device_->dropped_lock_);
@@ -97,9 +98,12 @@ class Device::CreationScope {
   explicit CreationScope(Device& device) : device_(device) {
     if (device.context_.belongs_here()) {
       device.context_.bind();
+      gl_failed();  // what went wrong before is no failure of what is created now
       return;
     }
     loader_ = std::unique_lock(device.loader_lock_);
+    if (!device.loader_context_)
+      device.loader_context_ = create_context(device.display_->egl(), device.main_context_);
     eglBindAPI(EGL_OPENGL_API);
     eglMakeCurrent(device.display_->egl(), EGL_NO_SURFACE, EGL_NO_SURFACE, device.loader_context_);
   }
@@ -117,28 +121,28 @@ class Device::CreationScope {
 };
 
 base::Result<std::shared_ptr<Device>> Device::create(std::shared_ptr<Display> display) {
-  EGLContext main = create_context(display->egl(), EGL_NO_CONTEXT);
-  EGLContext loader = main ? create_context(display->egl(), main) : nullptr;
-  if (!loader) {
-    if (main) eglDestroyContext(display->egl(), main);
-    return failure("the graphics driver offers no OpenGL 4.5");
-  }
-  std::shared_ptr<Device> device(new Device(std::move(display), main, loader));
-  CreationScope scope(*device);
-  device->identity_ = identify(device->display_->egl());
+  EGLDisplay egl = display->egl();
+  EGLContext context = create_context(egl, EGL_NO_CONTEXT);
+  if (!context) return failure("the graphics driver offers no OpenGL 4.5");
+  std::shared_ptr<Device> device(new Device(std::move(display), context));
+
+  // Current on this thread only for some questions: the one that draws may be another.
+  eglMakeCurrent(egl, EGL_NO_SURFACE, EGL_NO_SURFACE, context);
+  device->identity_ = identify(egl);
   GLint record_buffers = 0;
   glGetIntegerv(GL_MAX_VERTEX_SHADER_STORAGE_BLOCKS, &record_buffers);
+  eglMakeCurrent(egl, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
   if (record_buffers < 2)
     return failure("Required feature StructuredBuffer is not supported by GPU/driver");
   return device;
 }
 
-Device::Device(std::shared_ptr<Display> display, void* main, void* loader)
-    : display_(std::move(display)), main_context_(main), loader_context_(loader), context_(*this) {}
+Device::Device(std::shared_ptr<Display> display, void* main_context)
+    : display_(std::move(display)), main_context_(main_context), context_(*this) {}
 
 Device::~Device() {
   // A context that is still current somewhere lives on until it isn't.
-  eglDestroyContext(display_->egl(), loader_context_);
+  if (loader_context_) eglDestroyContext(display_->egl(), loader_context_);
   eglDestroyContext(display_->egl(), main_context_);
 }
 
@@ -150,7 +154,7 @@ base::Result<Buffer> Device::create_buffer(Buffer::Use use, uint32_t bytes) {
   buffer.bytes_ = bytes;
   // Made through its target: the software driver overwrites what earlier draws
   // still read when a buffer that was made by name is mapped anew.
-  GLenum target = use == Buffer::Use::Records ? GL_SHADER_STORAGE_BUFFER : GL_UNIFORM_BUFFER;
+  GLenum target = target_of(use);
   glGenBuffers(1, &buffer.name_);
   glBindBuffer(target, buffer.name_);
   glBufferData(target, bytes, nullptr, GL_STREAM_DRAW);
@@ -196,6 +200,8 @@ base::Result<Sampler> Device::create_sampler(bool linear) {
   GLint filter = linear ? GL_LINEAR : GL_NEAREST;
   glSamplerParameteri(sampler.name_, GL_TEXTURE_MIN_FILTER, filter);
   glSamplerParameteri(sampler.name_, GL_TEXTURE_MAG_FILTER, filter);
+  glSamplerParameteri(sampler.name_, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+  glSamplerParameteri(sampler.name_, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
   if (gl_failed()) return failure("the driver made no sampler");
   return sampler;
 }

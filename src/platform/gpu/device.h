@@ -50,6 +50,8 @@ class Device : public std::enable_shared_from_this<Device> {
   void lose() { lost_ = true; }
 
   Context& context() { return context_; }
+  /// For the files of this folder.
+  Display& display() const { return *display_; }
 
  private:
   friend class Context;
@@ -59,7 +61,7 @@ class Device : public std::enable_shared_from_this<Device> {
   class CreationScope;
 
   static base::Result<std::shared_ptr<Device>> create(std::shared_ptr<Display> display);
-  Device(std::shared_ptr<Display> display, void* main, void* loader);
+  Device(std::shared_ptr<Display> display, void* main_context);
 
   std::shared_ptr<Display> display_;
   Identity identity_;
@@ -69,7 +71,7 @@ class Device : public std::enable_shared_from_this<Device> {
   // than the drawing one create things through a second context of the same
   // group, one thread at a time.
   void* main_context_;
-  void* loader_context_;
+  void* loader_context_ = nullptr;  // made when it is first needed
   std::mutex loader_lock_;
 
   // Names that were dropped on any thread; the drawing thread deletes them.

@@ -27,7 +27,7 @@ std::array<::Display*, 2> our_connections{};
 int log_x_error(::Display* connection, XErrorEvent* error) {
   if (connection != our_connections[0] && connection != our_connections[1])
     return handler_before ? handler_before(connection, error) : 0;
-  base::log(base::LogLevel::Warn, "platform::gpu", "X11 refused request {}: error {}",
+  base::log(base::LogLevel::Info, "platform::gpu", "X11 refused request {}: error {}",
             error->request_code, error->error_code);
   return 0;
 }
@@ -73,7 +73,10 @@ std::optional<WindowLook> Display::look_of(NativeWindow window) const {
   if (!connection_ ||
       !XGetWindowAttributes(static_cast<::Display*>(connection_), window, &attributes))
     return std::nullopt;
-  return WindowLook{XVisualIDFromVisual(attributes.visual), attributes.depth};
+  auto* connection = static_cast<::Display*>(connection_);
+  bool is_bgra = attributes.depth >= 24 && attributes.visual->red_mask == 0xFF0000 &&
+                 attributes.visual->blue_mask == 0xFF && ImageByteOrder(connection) == LSBFirst;
+  return WindowLook{XVisualIDFromVisual(attributes.visual), attributes.depth, is_bgra};
 }
 
 }  // namespace platform::gpu

@@ -13,6 +13,8 @@ namespace platform::gpu {
 struct WindowLook {
   unsigned long visual = 0;
   int depth = 0;
+  /// Blue, green, red and a fourth byte, in this order.
+  bool is_bgra = false;
 };
 
 class Display {

@@ -17,6 +17,10 @@ struct PixelLayout {
 };
 PixelLayout layout_of(Format format);
 
+inline GLenum target_of(Buffer::Use use) {
+  return use == Buffer::Use::Records ? GL_SHADER_STORAGE_BUFFER : GL_UNIFORM_BUFFER;
+}
+
 /// Has there been an error since the last question?
 inline bool gl_failed() {
   bool failed = false;

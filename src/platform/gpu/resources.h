@@ -12,7 +12,6 @@ namespace platform::gpu {
 class Device;
 
 enum class Format : uint8_t { Bgra8, Rgba8, Rg8, R8, Depth32 };
-uint32_t bytes_per_pixel(Format format);
 
 /// A rectangle of pixels; row 0 is the top row everywhere.
 struct Box {
@@ -60,7 +59,6 @@ class Object {
 class Buffer : public Object {
  public:
   enum class Use : uint8_t { Records, Constants };
-  uint32_t bytes() const { return bytes_; }
 
  private:
   friend class Context;

@@ -14,8 +14,10 @@ namespace platform::gpu {
 /// The number that X11 gives a window; 0 draws off-screen, with nothing to show it in.
 using NativeWindow = unsigned long;
 
+class Surface;
+
 enum class AlphaMode : uint8_t {
-  Premultiplied,  // the desktop shows through where alpha is below 1; needs a window of depth 32
+  Premultiplied,  // the desktop shows through where alpha is below 1
   Ignore,         // the window is opaque whatever was drawn
 };
 
@@ -24,8 +26,9 @@ struct SwapChainDesc {
   uint32_t width = 1;
   uint32_t height = 1;
   AlphaMode alpha_mode = AlphaMode::Ignore;
-  /// With `wait_for_frame`, at most one frame is on its way to the screen.
-  bool waitable = false;
+  /// Has the driver bring the picture to the screen even where there is a faster
+  /// way; for tests of that.
+  bool leave_to_driver = false;
 };
 
 class SwapChain {
@@ -35,31 +38,30 @@ class SwapChain {
   SwapChain& operator=(const SwapChain&) = delete;
 
   Texture& back_buffer() { return back_buffer_; }
+  /// As it came out: a window without room for transparency ignores alpha.
   const SwapChainDesc& desc() const { return desc_; }
 
   /// The new back buffer's content is undefined. After an error there is none.
   base::Result<> resize(uint32_t width, uint32_t height);
   base::Result<> present();
 
-  /// True once the last presented frame is done. Asking changes nothing: the
-  /// answer stays true until the next `present`.
+  /// True once the last presented frame has arrived, so that at most one is ever on
+  /// its way. Asking changes nothing: the answer stays true until the next `present`.
+  /// Off-screen, a frame arrives when it is drawn, however long that takes.
   bool wait_for_frame(std::chrono::milliseconds at_most);
 
  private:
   friend class Driver;
-  SwapChain(std::shared_ptr<Device> device, const SwapChainDesc& desc)
-      : device_(std::move(device)), desc_(desc) {}
+  SwapChain(std::shared_ptr<Device> device, const SwapChainDesc& desc);
 
   static base::Result<std::unique_ptr<SwapChain>> create(std::shared_ptr<Device> device,
                                                          const SwapChainDesc& desc);
   base::Result<> open_surface();
-  base::Result<> copy_to_window();
 
   std::shared_ptr<Device> device_;
   SwapChainDesc desc_;
   Texture back_buffer_;
-  void* surface_ = nullptr;
-  void* last_frame_ = nullptr;  // the driver's fence behind it
+  std::unique_ptr<Surface> surface_;  // none off-screen
 };
 
 }  // namespace platform::gpu

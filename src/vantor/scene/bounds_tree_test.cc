@@ -1,5 +1,7 @@
 #include "vantor/scene/bounds_tree.h"
 
+#include <gmock/gmock.h>
+
 #include <algorithm>
 #include <random>
 

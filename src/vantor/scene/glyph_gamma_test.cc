@@ -1,5 +1,7 @@
 #include "vantor/scene/glyph_gamma.h"
 
+#include <gmock/gmock.h>
+
 #include <cmath>
 
 namespace vantor {

@@ -1,6 +1,7 @@
 #include "vantor/scene/scene.h"
 
 #include <fmt/format.h>
+#include <gmock/gmock.h>
 
 namespace vantor {
 namespace {
