@@ -50,6 +50,9 @@ function(reuse_pch target which)
   endif()
 endfunction()
 
+# Tests keep their compiled shaders out of the user's cache.
+set(test_environment MESA_SHADER_CACHE_DIR=${CMAKE_BINARY_DIR}/shader_cache)
+
 function(add_test_program name sources uses)
   add_executable(${name} ${sources})
   target_link_libraries(${name} PRIVATE ${uses} testing)
@@ -82,13 +85,13 @@ function(corvel_library)
   if(tests)
     add_test_program(${name}_test "${tests}" "${name};${arg_TEST_USES}")
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60
-      PROPERTIES TIMEOUT 120)
+      PROPERTIES TIMEOUT 120 ENVIRONMENT "${test_environment}")
   endif()
   if(display_tests)
     add_test_program(${name}_display_test "${display_tests}" "${name};${arg_TEST_USES}")
     add_test(NAME ${name}.display
       COMMAND xvfb-run -a -s "-screen 0 1280x800x24" $<TARGET_FILE:${name}_display_test>)
-    set_tests_properties(${name}.display PROPERTIES TIMEOUT 300)
+    set_tests_properties(${name}.display PROPERTIES TIMEOUT 300 ENVIRONMENT "${test_environment}")
   endif()
   if(benches)
     add_executable(${name}_bench ${benches})

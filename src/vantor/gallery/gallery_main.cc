@@ -8,17 +8,15 @@
 #include "vantor/app/application.h"
 #include "vantor/elements/fake/shown_view.h"
 #include "vantor/gallery/gallery.h"
+#include "vantor/windows/windows_platform.h"
 
 namespace vantor::gallery {
 namespace {
 
-/// The system that the gallery runs on.
-std::shared_ptr<Platform> make_platform() {
-  return std::make_shared<FakePlatform>();
-}
-
 void run() {
-  Application(make_platform()).run([](App& app) {
+  auto platform = create_windows_platform();
+  if (!platform) return;  // the user has read why
+  Application(*platform).run([](App& app) {
     register_actions(app);
     auto window =
         open_window(app, {.titlebar = TitlebarOptions{.title = "Gallery"}},

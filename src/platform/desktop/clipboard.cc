@@ -1,0 +1,194 @@
+#include "platform/desktop/clipboard.h"
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+#include "platform/desktop/clipboard_connection.h"
+#include "platform/desktop/clipboard_formats.h"
+#include "platform/desktop/drag_drop.h"
+
+namespace platform {
+
+struct GlobalBlock {
+  std::string bytes;
+  int locks = 0;
+};
+
+namespace {
+
+/// What the thread that has the clipboard open has seen and written.
+struct Session {
+  std::thread::id thread;
+  /// The content to be, once it was emptied.
+  std::optional<std::vector<ClipboardEntry>> written;
+  std::optional<std::vector<std::pair<UINT, std::string>>> offered;  // formats and their types
+  std::vector<std::unique_ptr<GlobalBlock>> given;
+  std::unique_ptr<OwnedFileList> files;
+};
+std::mutex lock;
+std::unique_ptr<Session> session;  // null while it is closed
+
+/// Null where this thread doesn't have the clipboard.
+Session* my_session() {
+  std::lock_guard held(lock);
+  if (session && session->thread == std::this_thread::get_id()) return session.get();
+  SetLastError(ERROR_ACCESS_DENIED);
+  return nullptr;
+}
+
+const std::vector<std::pair<UINT, std::string>>& offered(Session& session) {
+  if (session.offered) return *session.offered;
+  std::vector<std::pair<UINT, std::string>> formats;
+  auto add = [&](UINT format, std::string type) {
+    auto same = std::ranges::find(formats, format, &std::pair<UINT, std::string>::first);
+    if (format != 0 && same == formats.end()) formats.emplace_back(format, std::move(type));
+  };
+  if (ClipboardContent own = own_clipboard()) {
+    for (const ClipboardEntry& entry : *own) add(entry.format, "");
+  } else {
+    for (std::string& type : offered_types()) add(format_of_type(type), type);
+  }
+  return session.offered.emplace(std::move(formats));
+}
+
+std::optional<std::string> memory_of(Session& session, UINT format) {
+  auto in = [&](const std::vector<ClipboardEntry>& content) -> std::optional<std::string> {
+    auto found = std::ranges::find(content, format, &ClipboardEntry::format);
+    return found == content.end() ? std::nullopt : std::optional(found->memory);
+  };
+  if (session.written) return in(*session.written);
+  if (ClipboardContent own = own_clipboard()) return in(*own);
+  for (auto& [known, type] : offered(session)) {
+    if (known != format) continue;
+    std::optional<std::string> data = fetch_from_clipboard(type);
+    return data ? std::optional(from_exchanged(format, std::move(*data))) : std::nullopt;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+// ---- Memory ----
+
+HGLOBAL GlobalAlloc(UINT, size_t bytes) {
+  return new GlobalBlock{std::string(bytes, '\0')};
+}
+
+HGLOBAL GlobalFree(HGLOBAL memory) {
+  delete memory;
+  return nullptr;
+}
+
+void* GlobalLock(HGLOBAL memory) {
+  if (!memory) {
+    SetLastError(ERROR_INVALID_HANDLE);
+    return nullptr;
+  }
+  ++memory->locks;
+  return memory->bytes.data();
+}
+
+BOOL GlobalUnlock(HGLOBAL memory) {
+  SetLastError(ERROR_SUCCESS);
+  return --memory->locks > 0;
+}
+
+size_t GlobalSize(HGLOBAL memory) {
+  return memory ? memory->bytes.size() : 0;
+}
+
+// ---- The clipboard ----
+
+BOOL OpenClipboard(HWND) {
+  std::lock_guard held(lock);
+  if (session) {
+    SetLastError(ERROR_ACCESS_DENIED);
+    return false;
+  }
+  session = std::make_unique<Session>();
+  session->thread = std::this_thread::get_id();
+  return true;
+}
+
+BOOL CloseClipboard() {
+  Session* mine = my_session();
+  if (!mine) return false;
+  if (mine->written) {
+    offer_on_clipboard(
+        std::make_shared<const std::vector<ClipboardEntry>>(std::move(*mine->written)));
+  }
+  std::unique_ptr<Session> ended;
+  std::lock_guard held(lock);
+  ended.swap(session);
+  return true;
+}
+
+BOOL EmptyClipboard() {
+  Session* mine = my_session();
+  if (!mine) return false;
+  mine->written.emplace();
+  return true;
+}
+
+HGLOBAL SetClipboardData(UINT format, HGLOBAL memory) {
+  Session* mine = my_session();
+  if (!mine || !mine->written || !memory) return nullptr;
+  std::erase_if(*mine->written,
+                [&](const ClipboardEntry& entry) { return entry.format == format; });
+  mine->written->push_back({format, memory->bytes});
+  mine->given.emplace_back(memory);
+  return memory;
+}
+
+HGLOBAL GetClipboardData(UINT format) {
+  Session* mine = my_session();
+  std::optional<std::string> memory = mine ? memory_of(*mine, format) : std::nullopt;
+  if (!memory) {
+    if (mine) SetLastError(ERROR_NOT_FOUND);
+    return nullptr;
+  }
+  if (format == CF_HDROP) {
+    mine->files = std::make_unique<OwnedFileList>(files_of_uris(*memory));
+    return reinterpret_cast<HGLOBAL>(mine->files->handle());
+  }
+  mine->given.push_back(std::make_unique<GlobalBlock>(std::move(*memory)));
+  return mine->given.back().get();
+}
+
+UINT EnumClipboardFormats(UINT after) {
+  Session* mine = my_session();
+  if (!mine) return 0;
+  const auto& formats = offered(*mine);
+  auto next = formats.begin();
+  if (after) {
+    next = std::ranges::find(formats, after, &std::pair<UINT, std::string>::first);
+    if (next != formats.end()) ++next;
+  }
+  SetLastError(ERROR_SUCCESS);
+  return next == formats.end() ? 0 : next->first;
+}
+
+int CountClipboardFormats() {
+  Session* mine = my_session();
+  return mine ? static_cast<int>(offered(*mine).size()) : 0;
+}
+
+BOOL IsClipboardFormatAvailable(UINT format) {
+  // Needs no open clipboard, which another thread may have.
+  Session asking;
+  Session* mine = nullptr;
+  {
+    std::lock_guard held(lock);
+    if (session && session->thread == std::this_thread::get_id()) mine = session.get();
+  }
+  return std::ranges::count(offered(mine ? *mine : asking), format,
+                            &std::pair<UINT, std::string>::first);
+}
+
+DWORD GetClipboardSequenceNumber() {
+  return clipboard_sequence();
+}
+
+}  // namespace platform

@@ -1,0 +1,56 @@
+// The clipboard. It is opened, read or filled, and closed again; one thread at a
+// time has it. Data is a block of memory in the documented form of its format:
+//
+//   CF_UNICODETEXT   UTF-16 with a final NUL
+//   CF_DIB           a bitmap without the header of its file
+//   CF_HDROP         a list of files, for DragQueryFileW
+//   "PNG" and the like, by name: the bytes of the file
+//
+// A thread of its own answers other programs, so that they never wait for ours.
+#pragma once
+#include "platform/desktop/types.h"
+
+namespace platform {
+
+// ---- Memory ----
+
+using HGLOBAL = struct GlobalBlock*;
+
+inline constexpr UINT GMEM_MOVEABLE = 0x2;
+HGLOBAL GlobalAlloc(UINT flags, size_t bytes);
+HGLOBAL GlobalFree(HGLOBAL memory);
+void* GlobalLock(HGLOBAL memory);
+/// 0 with ERROR_SUCCESS as the last error once nobody has it locked any more.
+BOOL GlobalUnlock(HGLOBAL memory);
+size_t GlobalSize(HGLOBAL memory);
+
+// ---- Formats ----
+
+inline constexpr UINT CF_DIB = 8;
+inline constexpr UINT CF_UNICODETEXT = 13;
+inline constexpr UINT CF_HDROP = 15;
+inline constexpr UINT CF_DIBV5 = 17;
+/// The same number for the same name in the whole process. 0 for an empty one.
+UINT RegisterClipboardFormatW(const char* name);
+/// Of a registered format; 0 for others.
+int GetClipboardFormatNameW(UINT format, char* name, int size);
+
+// ---- The clipboard ----
+
+/// Fails while another thread has it open. `owner` is null.
+BOOL OpenClipboard(HWND owner);
+BOOL CloseClipboard();
+/// Makes the clipboard ours.
+BOOL EmptyClipboard();
+/// Takes the memory over.
+HGLOBAL SetClipboardData(UINT format, HGLOBAL memory);
+/// Valid until the clipboard is closed. May take as long as the program that has the data.
+HGLOBAL GetClipboardData(UINT format);
+/// In the owner's order, from 0 on; 0 after the last.
+UINT EnumClipboardFormats(UINT after);
+int CountClipboardFormats();
+BOOL IsClipboardFormatAvailable(UINT format);
+/// Another number for every new content, never 0.
+DWORD GetClipboardSequenceNumber();
+
+}  // namespace platform

@@ -1,0 +1,481 @@
+#include "platform/desktop/clipboard_connection.h"
+
+#include <poll.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <condition_variable>
+#include <cstring>
+#include <deque>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <sstream>
+
+#include "base/thread.h"
+#include "platform/desktop/clipboard_formats.h"
+#include "platform/desktop/x11.h"
+#include "platform/os/wait.h"
+
+namespace platform {
+namespace {
+
+using namespace std::chrono_literals;
+using base::Instant;
+
+constexpr Atom no_atom = 0;
+/// Larger data goes in pieces.
+constexpr size_t piece_size = 256 << 10;
+/// How long another program may be silent.
+constexpr auto patience = 2s;
+
+Instant now() {
+  return Instant::clock::now();
+}
+
+struct Request {
+  std::string type;
+  std::string data;
+  enum { Waiting, Arrived, Refused } state = Waiting;
+  Instant last_sign = now();
+};
+
+/// Data on its way to another program, piece by piece.
+struct Transfer {
+  XWindow to;
+  Atom property;
+  Atom type;
+  std::string data;
+  size_t sent = 0;
+  Instant last_sign = now();
+};
+
+class Connection {
+ public:
+  Connection() : display_(), wake_(Wake::create()) {
+    if (!display_ || !wake_) return;
+    window_ = XCreateSimpleWindow(display_, DefaultRootWindow(+display_), 0, 0, 1, 1, 0, 0, 0);
+    XSelectInput(display_, window_, PropertyChangeMask);
+    int error = 0;
+    if (XFixesQueryExtension(display_, &fixes_event_, &error)) {
+      XFixesSelectSelectionInput(display_, window_, atom("CLIPBOARD"),
+                                 XFixesSetSelectionOwnerNotifyMask);
+    }
+    XSync(display_, false);
+    auto thread = base::Thread::start("corvel-clipboard", [this] { run(); });
+    if (thread) thread_ = std::move(*thread);
+  }
+
+  ~Connection() {
+    if (!works()) return;
+    run_there([this] { hand_over(); });
+    std::unique_lock held(lock_);
+    changed_.wait_until(held, now() + 2s, [&] { return handed_over_; });
+    stop_ = true;
+    held.unlock();
+    wake_->set();
+  }
+
+  bool works() const { return thread_.joinable(); }
+
+  void offer(ClipboardContent content) {
+    std::unique_lock held(lock_);
+    content_ = std::move(content);
+    ++sequence_;
+    if (!works()) return;
+    bool done = false;
+    held.unlock();
+    run_there([&] {
+      take_selection();
+      std::lock_guard held(lock_);
+      done = true;
+      changed_.notify_all();
+    });
+    held.lock();
+    changed_.wait(held, [&] { return done; });
+  }
+
+  ClipboardContent content() {
+    std::lock_guard held(lock_);
+    return content_;
+  }
+
+  DWORD sequence() {
+    std::lock_guard held(lock_);
+    return sequence_;
+  }
+
+  std::optional<std::string> fetch(const std::string& type) {
+    if (!works()) return std::nullopt;
+    auto request = std::make_shared<Request>();
+    request->type = type;
+    run_there([this, request] {
+      waiting_.push_back(request);
+      if (waiting_.size() == 1) ask(*request);
+    });
+    std::unique_lock held(lock_);
+    while (request->state == Request::Waiting && now() < request->last_sign + patience)
+      changed_.wait_until(held, request->last_sign + patience);
+    if (request->state == Request::Arrived) return std::move(request->data);
+    request->state = Request::Refused;  // nobody waits for it any more
+    return std::nullopt;
+  }
+
+ private:
+  // ---- The thread ----
+
+  void run_there(std::function<void()> task) {
+    {
+      std::lock_guard held(lock_);
+      tasks_.push_back(std::move(task));
+    }
+    if (wake_) wake_->set();
+  }
+
+  void run() {
+    while (true) {
+      while (std::function<void()> task = next_task()) task();
+      while (XPending(display_)) {
+        XEvent event;
+        XNextEvent(display_, &event);
+        handle(event);
+      }
+      drop_silent();
+      {
+        std::lock_guard held(lock_);
+        if (stop_) return;
+        if (!tasks_.empty()) continue;
+      }
+      pollfd entries[] = {{wake_->descriptor().number(), POLLIN, 0},
+                          {ConnectionNumber(+display_), POLLIN, 0}};
+      bool busy = !transfers_.empty() || !waiting_.empty();
+      poll(entries, 2, busy ? 500 : -1);
+      wake_->take();
+    }
+  }
+
+  std::function<void()> next_task() {
+    std::lock_guard held(lock_);
+    if (tasks_.empty()) return nullptr;
+    std::function<void()> task = std::move(tasks_.front());
+    tasks_.pop_front();
+    return task;
+  }
+
+  Atom atom(const std::string& name) {
+    auto [place, is_new] = atoms_.try_emplace(name, no_atom);
+    if (is_new) place->second = XInternAtom(display_, name.c_str(), false);
+    return place->second;
+  }
+
+  /// One a line.
+  std::string names_of(std::string_view bytes) {
+    std::vector<Atom> all(bytes.size() / sizeof(Atom));
+    std::memcpy(all.data(), bytes.data(), all.size() * sizeof(Atom));
+    std::vector<char*> names(all.size(), nullptr);
+    if (!all.empty())
+      XGetAtomNames(display_, all.data(), static_cast<int>(all.size()), names.data());
+    std::string lines;
+    for (char* name : names) {
+      if (!name) continue;
+      lines.append(name).append("\n");
+      XFree(name);
+    }
+    return lines;
+  }
+
+  void handle(XEvent& event) {
+    if (event.type == fixes_event_ + XFixesSelectionNotify && fixes_event_) {
+      const auto& change = reinterpret_cast<const XFixesSelectionNotifyEvent&>(event);
+      if (change.owner == window_) return;
+      std::lock_guard held(lock_);
+      ++sequence_;
+      content_ = nullptr;
+      return;
+    }
+    switch (event.type) {
+      case SelectionRequest: serve(event.xselectionrequest); break;
+      case SelectionNotify: arrived(event.xselection); break;
+      case PropertyNotify:
+        if (event.xproperty.window == window_) {
+          if (event.xproperty.state == PropertyNewValue) next_piece_arrived(event.xproperty.atom);
+        } else if (event.xproperty.state == PropertyDelete) {
+          send_next_piece(event.xproperty.window, event.xproperty.atom);
+        }
+        break;
+    }
+  }
+
+  /// The X server's present time, which owning a selection asks for.
+  Time server_time() {
+    XChangeProperty(display_, window_, atom("CORVEL_TIME"), XA_INTEGER, 32, PropModeAppend, nullptr,
+                    0);
+    XEvent event;
+    XWindowEvent(display_, window_, PropertyChangeMask, &event);
+    return event.xproperty.time;
+  }
+
+  // ---- Giving ----
+
+  void take_selection() {
+    owned_since_ = server_time();
+    XSetSelectionOwner(display_, atom("CLIPBOARD"), window_, owned_since_);
+    XFlush(display_);
+  }
+
+  void serve(const XSelectionRequestEvent& request) {
+    XEvent answer{};
+    answer.xselection = {.type = SelectionNotify,
+                         .serial = 0,
+                         .send_event = true,
+                         .display = display_,
+                         .requestor = request.requestor,
+                         .selection = request.selection,
+                         .target = request.target,
+                         .property = no_atom,
+                         .time = request.time};
+    // Old programs name no property: it is then that of the target.
+    Atom property = request.property ? request.property : request.target;
+    bool given = request.target == atom("MULTIPLE")
+                     ? give_several(request.requestor, property)
+                     : give(request.requestor, property, request.target);
+    if (given) answer.xselection.property = property;
+    XSendEvent(display_, request.requestor, false, 0, &answer);
+    XFlush(display_);
+  }
+
+  bool give(XWindow to, Atom property, Atom target) {
+    ClipboardContent content = this->content();
+    if (!content) return false;
+    auto put = [&](Atom type, std::span<const long> values) {
+      XChangeProperty(display_, to, property, type, 32, PropModeReplace,
+                      reinterpret_cast<const unsigned char*>(values.data()),
+                      static_cast<int>(values.size()));
+      return true;
+    };
+    if (target == atom("TARGETS")) return put(XA_ATOM, targets(*content));
+    if (target == atom("TIMESTAMP"))
+      return put(XA_INTEGER, std::array{static_cast<long>(owned_since_)});
+
+    std::string type = names_of({reinterpret_cast<const char*>(&target), sizeof target});
+    type.pop_back();
+    UINT format = format_of_type(type);
+    auto found = std::ranges::find(*content, format, &ClipboardEntry::format);
+    if (format == 0 || found == content->end()) return false;
+    std::string data = to_exchanged(format, found->memory);
+    if (data.size() <= piece_size) {
+      put_bytes(to, property, target, data);
+      return true;
+    }
+    XSelectInput(display_, to, PropertyChangeMask);
+    put(atom("INCR"), std::array{static_cast<long>(data.size())});
+    transfers_.push_back({to, property, target, std::move(data)});
+    return true;
+  }
+
+  bool give_several(XWindow to, Atom property) {
+    std::vector<long> pairs = read(to, property, atom("ATOM_PAIR"));
+    for (size_t i = 0; i + 1 < pairs.size(); i += 2) {
+      if (!give(to, static_cast<Atom>(pairs[i + 1]), static_cast<Atom>(pairs[i])))
+        pairs[i + 1] = no_atom;
+    }
+    XChangeProperty(display_, to, property, atom("ATOM_PAIR"), 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(pairs.data()),
+                    static_cast<int>(pairs.size()));
+    return true;
+  }
+
+  std::vector<long> targets(const std::vector<ClipboardEntry>& content) {
+    std::vector<long> all;
+    auto add = [&](const std::string& type) { all.push_back(static_cast<long>(atom(type))); };
+    for (const char* type : {"TARGETS", "TIMESTAMP", "MULTIPLE"}) add(type);
+    for (const ClipboardEntry& entry : content)
+      std::ranges::for_each(types_of_format(entry.format), add);
+    return all;
+  }
+
+  void put_bytes(XWindow to, Atom property, Atom type, std::string_view bytes) {
+    XChangeProperty(display_, to, property, type, 8, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(bytes.data()),
+                    static_cast<int>(bytes.size()));
+  }
+
+  void send_next_piece(XWindow to, Atom property) {
+    auto transfer = std::ranges::find_if(transfers_, [&](const Transfer& transfer) {
+      return transfer.to == to && transfer.property == property;
+    });
+    if (transfer == transfers_.end()) return;
+    std::string_view piece =
+        std::string_view(transfer->data).substr(transfer->sent).substr(0, piece_size);
+    put_bytes(to, property, transfer->type, piece);
+    XFlush(display_);
+    transfer->sent += piece.size();
+    transfer->last_sign = now();
+    if (piece.empty()) transfers_.erase(transfer);  // which tells the end
+  }
+
+  // ---- Getting: one after the other ----
+
+  void ask(Request& request) {
+    request.last_sign = now();
+    XConvertSelection(display_, atom("CLIPBOARD"), atom(request.type), atom("CORVEL_CLIPBOARD"),
+                      window_, CurrentTime);
+    XFlush(display_);
+  }
+
+  void arrived(const XSelectionEvent& event) {
+    if (event.selection == atom("CLIPBOARD_MANAGER")) return finish_hand_over();
+    if (waiting_.empty() || event.target != atom(waiting_.front()->type)) return;
+    if (event.property == no_atom) return finish(Request::Refused);
+    Atom type = no_atom;
+    std::string data = take_property(event.property, type);
+    in_pieces_ = type == atom("INCR");
+    if (in_pieces_) return;  // taking the property away asked for the first piece
+    waiting_.front()->data = type == XA_ATOM ? names_of(data) : std::move(data);
+    finish(Request::Arrived);
+  }
+
+  void next_piece_arrived(Atom property) {
+    if (!in_pieces_ || waiting_.empty() || property != atom("CORVEL_CLIPBOARD")) return;
+    Atom type = no_atom;
+    std::string piece = take_property(property, type);
+    Request& request = *waiting_.front();
+    {
+      std::lock_guard held(lock_);
+      request.last_sign = now();
+    }
+    if (piece.empty()) return finish(Request::Arrived);
+    request.data += piece;
+  }
+
+  void finish(decltype(Request::state) state) {
+    in_pieces_ = false;
+    {
+      std::lock_guard held(lock_);
+      if (waiting_.front()->state == Request::Waiting) waiting_.front()->state = state;
+      changed_.notify_all();
+    }
+    waiting_.pop_front();
+    if (!waiting_.empty()) ask(*waiting_.front());
+  }
+
+  std::string take_property(Atom property, Atom& type) {
+    int format = 0;
+    unsigned long count = 0, left = 0;
+    unsigned char* bytes = nullptr;
+    XGetWindowProperty(display_, window_, property, 0, 1 << 28, true, AnyPropertyType, &type,
+                       &format, &count, &left, &bytes);
+    // 32-bit items come as longs.
+    size_t size = count * (format == 32 ? sizeof(long) : static_cast<size_t>(format) / 8);
+    std::string data(reinterpret_cast<const char*>(bytes), bytes ? size : 0);
+    if (bytes) XFree(bytes);
+    return data;
+  }
+
+  std::vector<long> read(XWindow window, Atom property, Atom wanted) {
+    Atom type = no_atom;
+    int format = 0;
+    unsigned long count = 0, left = 0;
+    unsigned char* bytes = nullptr;
+    XGetWindowProperty(display_, window, property, 0, 1 << 16, false, wanted, &type, &format,
+                       &count, &left, &bytes);
+    std::vector<long> values;
+    auto* longs = reinterpret_cast<const long*>(bytes);
+    if (format == 32) values.assign(longs, longs + count);
+    if (bytes) XFree(bytes);
+    return values;
+  }
+
+  void drop_silent() {
+    std::erase_if(transfers_,
+                  [](const Transfer& transfer) { return now() > transfer.last_sign + 30s; });
+    bool silent = false;
+    if (!waiting_.empty()) {
+      std::lock_guard held(lock_);
+      silent = waiting_.front()->state != Request::Waiting ||
+               now() > waiting_.front()->last_sign + patience;
+    }
+    if (silent) finish(Request::Refused);
+  }
+
+  // ---- The end ----
+
+  void hand_over() {
+    Atom manager = atom("CLIPBOARD_MANAGER");
+    if (!content() || !XGetSelectionOwner(display_, manager)) return finish_hand_over();
+    XConvertSelection(display_, manager, atom("SAVE_TARGETS"), atom("CORVEL_SAVED"), window_,
+                      server_time());
+    XFlush(display_);
+  }
+
+  void finish_hand_over() {
+    std::lock_guard held(lock_);
+    handed_over_ = true;
+    changed_.notify_all();
+  }
+
+  OwnConnection display_;
+  base::Result<Wake> wake_;
+  XWindow window_ = 0;
+  int fixes_event_ = 0;
+
+  std::mutex lock_;  // for the members down to `content_`, and what others see of a request
+  std::condition_variable changed_;
+  std::deque<std::function<void()>> tasks_;
+  bool stop_ = false;
+  bool handed_over_ = false;
+  DWORD sequence_ = 1;
+  ClipboardContent content_;
+
+  // The thread's own.
+  std::map<std::string, Atom> atoms_;
+  Time owned_since_ = 0;
+  std::deque<std::shared_ptr<Request>> waiting_;
+  bool in_pieces_ = false;
+  std::vector<Transfer> transfers_;
+
+  base::Thread thread_;  // last: it uses all above
+};
+
+std::mutex connection_lock;
+std::unique_ptr<Connection> opened;
+
+/// Connected when the clipboard is first used.
+Connection& connection() {
+  std::lock_guard held(connection_lock);
+  if (!opened) opened = std::make_unique<Connection>();
+  return *opened;
+}
+
+}  // namespace
+
+void offer_on_clipboard(ClipboardContent content) {
+  connection().offer(std::move(content));
+}
+
+ClipboardContent own_clipboard() {
+  return connection().content();
+}
+
+std::vector<std::string> offered_types() {
+  std::vector<std::string> types;
+  std::istringstream lines(connection().fetch("TARGETS").value_or(""));
+  for (std::string type; std::getline(lines, type);) types.push_back(type);
+  return types;
+}
+
+std::optional<std::string> fetch_from_clipboard(const std::string& type) {
+  return connection().fetch(type);
+}
+
+DWORD clipboard_sequence() {
+  return connection().sequence();
+}
+
+void close_clipboard_connection() {
+  std::lock_guard held(connection_lock);
+  opened.reset();
+}
+
+}  // namespace platform

@@ -1,0 +1,34 @@
+// The clipboard between programs: a thread with a connection of its own to the X
+// server. It answers others while our windows are busy, and fetches what they have.
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/desktop/types.h"
+
+namespace platform {
+
+struct ClipboardEntry {
+  UINT format;
+  std::string memory;
+};
+using ClipboardContent = std::shared_ptr<const std::vector<ClipboardEntry>>;
+
+// Any thread. Without a display the clipboard belongs to this program alone.
+
+/// From now on others get this. Null for nothing: the clipboard is then empty.
+void offer_on_clipboard(ClipboardContent content);
+/// What this program offers; null when another does.
+ClipboardContent own_clipboard();
+/// What the other program offers, in its order ("image/png").
+std::vector<std::string> offered_types();
+/// None when the program has no such data, or doesn't answer.
+std::optional<std::string> fetch_from_clipboard(const std::string& type);
+DWORD clipboard_sequence();
+
+/// The program ends: a clipboard manager may take over what we offer.
+void close_clipboard_connection();
+
+}  // namespace platform

@@ -1,0 +1,171 @@
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <thread>
+
+#include "base/utf16.h"
+#include "platform/desktop/clipboard.h"
+#include "platform/desktop/drag_drop.h"
+#include "platform/desktop/robot/drag_source.h"
+#include "platform/desktop/robot/robot.h"
+#include "platform/desktop/test_window.h"
+
+namespace platform {
+namespace {
+
+using robot::run;
+using robot::settle;
+using robot::wait;
+using testing::ElementsAre;
+
+void copy(UINT format, std::string_view bytes) {
+  ASSERT_TRUE(OpenClipboard(nullptr));
+  EmptyClipboard();
+  HGLOBAL memory = GlobalAlloc(GMEM_MOVEABLE, bytes.size());
+  std::memcpy(GlobalLock(memory), bytes.data(), bytes.size());
+  GlobalUnlock(memory);
+  EXPECT_EQ(GetLastError(), ERROR_SUCCESS);
+  EXPECT_NE(SetClipboardData(format, memory), nullptr);
+  EXPECT_TRUE(CloseClipboard());
+}
+
+std::optional<std::string> paste(UINT format) {
+  if (!OpenClipboard(nullptr)) return std::nullopt;
+  std::optional<std::string> bytes;
+  if (HGLOBAL memory = GetClipboardData(format)) {
+    bytes.emplace(static_cast<const char*>(GlobalLock(memory)), GlobalSize(memory));
+    GlobalUnlock(memory);
+  }
+  CloseClipboard();
+  return bytes;
+}
+
+std::string utf16_bytes(std::string_view text) {
+  std::u16string units = base::to_utf16(text);
+  return std::string(reinterpret_cast<const char*>(units.data()), (units.size() + 1) * 2);
+}
+
+class Clipboard : public testing::Test {
+ protected:
+  TestWindow window;
+};
+
+// The window's thread is busy all the while: a thread of its own answers.
+TEST_F(Clipboard, GivesTextToOtherProgramsAndTakesTheirs) {
+  DWORD before = GetClipboardSequenceNumber();
+  EXPECT_NE(before, 0u);
+  copy(CF_UNICODETEXT, utf16_bytes("Привет, 端"));
+  DWORD own = GetClipboardSequenceNumber();
+  EXPECT_NE(own, before);
+  EXPECT_EQ(run("xclip", {"-o", "-selection", "clipboard"}), "Привет, 端");
+  EXPECT_EQ(paste(CF_UNICODETEXT), utf16_bytes("Привет, 端"));
+  EXPECT_EQ(GetClipboardSequenceNumber(), own);
+
+  run("xclip", {"-selection", "clipboard", "-loops", "9"}, "other");
+  EXPECT_TRUE(wait([&] { return GetClipboardSequenceNumber() != own; }));
+  EXPECT_EQ(paste(CF_UNICODETEXT), utf16_bytes("other"));
+}
+
+TEST_F(Clipboard, ExchangesLargePicturesInPieces) {
+  std::string png = "\x89PNG\r\n\x1a\n";
+  for (int i = 0; i < 3 << 20; ++i) png += static_cast<char>(i * 7 + i / 251);
+  UINT format = RegisterClipboardFormatW("PNG");
+
+  DWORD before = GetClipboardSequenceNumber();
+  run("xclip", {"-selection", "clipboard", "-t", "image/png"}, png);
+  ASSERT_TRUE(wait([&] { return GetClipboardSequenceNumber() != before; }));
+  EXPECT_TRUE(IsClipboardFormatAvailable(format));
+  EXPECT_FALSE(IsClipboardFormatAvailable(CF_UNICODETEXT));
+  EXPECT_TRUE(paste(format) == png);
+
+  copy(format, png);
+  EXPECT_TRUE(run("xclip", {"-o", "-selection", "clipboard", "-t", "image/png"}) == png);
+}
+
+TEST_F(Clipboard, BelongsToOneThreadAtATime) {
+  ASSERT_TRUE(OpenClipboard(nullptr));
+  std::thread([] { EXPECT_FALSE(OpenClipboard(nullptr)); }).join();
+  EXPECT_TRUE(CloseClipboard());
+  std::thread([] { EXPECT_TRUE(OpenClipboard(nullptr) && CloseClipboard()); }).join();
+  EXPECT_FALSE(CloseClipboard());
+}
+
+TEST_F(Clipboard, HasFilesAndBitmapsInTheirDocumentedForm) {
+  DWORD before = GetClipboardSequenceNumber();
+  run("xclip", {"-selection", "clipboard", "-t", "text/uri-list"},
+      "file:///tmp/a%20b\r\nhttp://x/y\r\nfile://elsewhere/c\r\nfile://localhost/d\r\n");
+  ASSERT_TRUE(wait([&] { return GetClipboardSequenceNumber() != before; }));
+  ASSERT_TRUE(OpenClipboard(nullptr));
+  EXPECT_EQ(EnumClipboardFormats(0), CF_HDROP);
+  auto files = reinterpret_cast<HDROP>(GetClipboardData(CF_HDROP));
+  ASSERT_NE(files, nullptr);
+  EXPECT_EQ(DragQueryFileW(files, 0xFFFFFFFF, nullptr, 0), 2u);
+  char name[32];
+  EXPECT_EQ(DragQueryFileW(files, 0, name, sizeof name), 8u);
+  EXPECT_STREQ(name, "/tmp/a b");
+  CloseClipboard();
+
+  std::string bitmap(44, '\0');  // a header and one pixel
+  bitmap[0] = 40;
+  bitmap[14] = 32;
+  copy(CF_DIB, bitmap);
+  std::string file = run("xclip", {"-o", "-selection", "clipboard", "-t", "image/bmp"});
+  EXPECT_EQ(file.substr(0, 2), "BM");
+  EXPECT_EQ(file[10], 14 + 40);
+  EXPECT_EQ(file.substr(14), bitmap);
+}
+
+struct Target : DropTarget {
+  std::vector<std::string> log;
+
+  static std::string at(POINT point) {
+    return std::to_string(point.x) + "," + std::to_string(point.y);
+  }
+  void drag_enter(HDROP files, POINT point, DWORD* effect) override {
+    if (!files) *effect = DROPEFFECT_NONE;
+    std::string names;
+    for (UINT i = 0; files && i < DragQueryFileW(files, 0xFFFFFFFF, nullptr, 0); ++i) {
+      char name[256];
+      DragQueryFileW(files, i, name, sizeof name);
+      names += std::string(" ") + name;
+    }
+    log.push_back("enter " + at(point) + names);
+  }
+  void drag_over(POINT point, DWORD*) override { log.push_back("over " + at(point)); }
+  void drag_leave() override { log.push_back("leave"); }
+  void drop(POINT point, DWORD*) override { log.push_back("drop " + at(point)); }
+};
+
+TEST_F(Clipboard, AndDropsTakeFilesOfAnotherProgram) {
+  Target target;
+  ASSERT_EQ(RegisterDragDrop(window.handle, &target), S_OK);
+  auto drag = [&](robot::Drag drag) {
+    target.log.clear();
+    drag.over = native_window(window.handle);
+    robot::DragAnswers answers;
+    std::atomic<bool> done = false;
+    std::jthread other([&] {
+      answers = perform(drag);
+      done = true;
+    });
+    wait([&] { return done.load(); }, std::chrono::seconds(15));
+    settle();
+    return answers;
+  };
+  robot::DragAnswers answers =
+      drag({.data = "file:///tmp/a%20b\r\nfile:///tmp/c\r\n", .places = {{110, 90}, {120, 95}}});
+  EXPECT_TRUE(answers.taken);
+  EXPECT_THAT(target.log,
+              ElementsAre("enter 110,90 /tmp/a b /tmp/c", "over 120,95", "drop 120,95"));
+
+  answers = drag({.data = "file:///tmp/c", .places = {{110, 90}}, .drops = false});
+  EXPECT_THAT(answers.accepted, ElementsAre(true));
+  EXPECT_THAT(target.log, ElementsAre("enter 110,90 /tmp/c", "leave"));
+
+  answers = drag({.type = "text/html", .data = "x", .places = {{110, 90}}});
+  EXPECT_THAT(answers.accepted, ElementsAre(false));
+  EXPECT_EQ(RevokeDragDrop(window.handle), S_OK);
+}
+
+}  // namespace
+}  // namespace platform

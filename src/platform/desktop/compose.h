@@ -1,0 +1,41 @@
+// Dead keys and the Compose key, as the user's locale has them.
+#pragma once
+#include <xkbcommon/xkbcommon-compose.h>
+
+#include <memory>
+#include <string>
+
+#include "platform/desktop/key_map.h"
+
+namespace platform {
+
+using XkbComposeTable = std::unique_ptr<xkb_compose_table, XkbFree<xkb_compose_table_unref>>;
+using XkbComposeState = std::unique_ptr<xkb_compose_state, XkbFree<xkb_compose_state_unref>>;
+
+/// What a press adds to the text.
+struct Typed {
+  std::string text;
+  /// The key waits for the next one; `text` is its own character.
+  bool is_dead = false;
+};
+
+class Compose {
+ public:
+  explicit Compose(xkb_context* context) : context_(context) {}
+
+  /// `plain` is what the key types by itself.
+  Typed type(xkb_keysym_t symbol, std::string plain);
+  /// The accent of a dead key; empty for any other key.
+  std::string dead_character(xkb_keysym_t symbol);
+
+ private:
+  bool load();
+
+  xkb_context* context_;
+  XkbComposeTable table_;
+  XkbComposeState state_;
+  bool tried_ = false;
+  std::string pending_;
+};
+
+}  // namespace platform

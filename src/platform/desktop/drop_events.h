@@ -1,0 +1,10 @@
+// Dragging, as the X server's events tell of it.
+#pragma once
+#include "platform/desktop/x11.h"
+
+namespace platform {
+
+void drag_message(const XClientMessageEvent& event);
+void dragged_data_arrived(const XSelectionEvent& event);
+
+}  // namespace platform

@@ -1,0 +1,54 @@
+// What the keys of the active keyboard are called and type. Built once for every
+// layout that the user has.
+#pragma once
+#include <xkbcommon/xkbcommon.h>
+
+#include <array>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/desktop/types.h"
+
+namespace platform {
+
+template <auto free>
+struct XkbFree {
+  template <class T>
+  void operator()(T* object) const {
+    free(object);
+  }
+};
+using XkbContext = std::unique_ptr<xkb_context, XkbFree<xkb_context_unref>>;
+using XkbKeymap = std::unique_ptr<xkb_keymap, XkbFree<xkb_keymap_unref>>;
+using XkbState = std::unique_ptr<xkb_state, XkbFree<xkb_state_unref>>;
+
+class KeyMap {
+ public:
+  explicit KeyMap(XkbKeymap keymap);
+
+  /// The virtual-key code, or 0. Which modifiers are on matters for the keypad only.
+  WORD virtual_key(xkb_keycode_t key, unsigned modifiers, xkb_layout_index_t layout) const;
+  /// The key with that code in the layout; 0 where there is none.
+  xkb_keycode_t key_of(WORD virtual_key, xkb_layout_index_t layout) const;
+
+  /// What the key means with exactly these.
+  xkb_keysym_t symbol(xkb_keycode_t key, bool shift, bool alt_gr, xkb_layout_index_t layout) const;
+  xkb_keysym_t symbol(xkb_keycode_t key, unsigned modifiers, xkb_layout_index_t layout) const;
+
+  bool has_third_level(xkb_layout_index_t layout) const { return layouts_[layout].third_level; }
+  std::string layout_name(xkb_layout_index_t layout) const;
+
+ private:
+  struct Layout {
+    std::array<WORD, 256> codes{};
+    bool third_level = false;
+  };
+  Layout describe(xkb_layout_index_t layout) const;
+
+  XkbKeymap keymap_;
+  XkbState state_;
+  std::vector<Layout> layouts_;
+};
+
+}  // namespace platform

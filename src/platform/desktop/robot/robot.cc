@@ -1,0 +1,108 @@
+#include "platform/desktop/robot/robot.h"
+
+#include <X11/Xlib.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <thread>
+
+#include "base/fatal.h"
+#include "platform/os/child.h"
+#include "platform/os/path.h"
+#include "platform/os/program.h"
+#include "platform/os/start_process.h"
+
+namespace platform::robot {
+namespace {
+
+using namespace std::chrono_literals;
+
+Child start(std::string_view program, std::vector<std::string> arguments, Stream input,
+            Stream output) {
+  base::Result<Child> child = start_child({.program = join_path(system_programs, program),
+                                           .arguments = std::move(arguments),
+                                           .input = input,
+                                           .output = output,
+                                           .error = Stream::Inherited});
+  if (!child) base::fatal("{}: {}", program, child.error().text);
+  return std::move(*child);
+}
+
+}  // namespace
+
+std::string run(std::string_view program, std::vector<std::string> arguments,
+                std::string_view input) {
+  // What goes on in the background, as xclip does, would keep its output open.
+  bool reads = !input.empty();
+  Child child = start(program, std::move(arguments), reads ? Stream::Pipe : Stream::Null,
+                      reads ? Stream::Null : Stream::Pipe);
+  if (reads) {
+    (void)child.input->write_all(input);
+    child.input.reset();
+  }
+  auto deadline = std::chrono::steady_clock::now() + 10s;
+  std::jthread watch([&](std::stop_token stop) {
+    while (!stop.stop_requested() && std::chrono::steady_clock::now() < deadline)
+      std::this_thread::sleep_for(5ms);
+    if (!stop.stop_requested()) ::kill(child.id(), SIGKILL);
+  });
+  std::string output;
+  char buffer[4096];
+  while (child.output) {
+    base::Result<size_t> count = child.output->read(buffer);
+    if (!count || *count == 0) break;
+    output.append(buffer, *count);
+  }
+  (void)child.wait();
+  watch.request_stop();
+  return output;
+}
+
+void close_window(unsigned long window) {
+  Display* display = XOpenDisplay(nullptr);
+  if (!display) base::fatal("no display");
+  XEvent event{};
+  event.xclient.type = ClientMessage;
+  event.xclient.window = window;
+  event.xclient.message_type = XInternAtom(display, "_NET_CLOSE_WINDOW", False);
+  event.xclient.format = 32;
+  XSendEvent(display, DefaultRootWindow(display), False,
+             SubstructureRedirectMask | SubstructureNotifyMask, &event);
+  XCloseDisplay(display);
+}
+
+Running::Running(std::string_view program, std::vector<std::string> arguments,
+                 std::vector<std::string> environment) {
+  // A session of its own, so that what the program starts ends with it.
+  ProcessStart start{.program = join_path(system_programs, program),
+                     .arguments = std::move(arguments),
+                     .environment = std::move(environment),
+                     .session = ProcessStart::Session::Own};
+  for (char** entry = environ; *entry; ++entry) start.environment.emplace_back(*entry);
+  Descriptor null(open("/dev/null", O_RDWR | O_CLOEXEC));
+  start.streams = {null.number(), null.number(), null.number()};
+  base::Result<pid_t> id = start_process(start);
+  if (!id) base::fatal("{}: {}", program, id.error().text);
+  process_.emplace(*id);
+}
+
+Running::~Running() {
+  ::kill(-process_->id(), SIGKILL);
+}
+
+WindowManager::WindowManager() : program_("openbox", {"--sm-disable"}) {
+  auto deadline = std::chrono::steady_clock::now() + 20s;
+  while (!run("xprop", {"-root", "_NET_SUPPORTING_WM_CHECK"}).contains("window id")) {
+    if (std::chrono::steady_clock::now() > deadline) base::fatal("openbox didn't start");
+    std::this_thread::sleep_for(20ms);
+  }
+}
+
+WindowManager::~WindowManager() {
+  // What it leaves behind would be taken for the next one.
+  run("xprop", {"-root", "-remove", "_NET_SUPPORTING_WM_CHECK"});
+}
+
+}  // namespace platform::robot

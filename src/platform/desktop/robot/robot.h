@@ -1,0 +1,46 @@
+// What a person and other programs do to the display of a test: press keys, move
+// the mouse, manage windows. Everything ends after a while, so that a test that
+// fails doesn't hang.
+//
+//   robot::run("xdotool", {"mousemove", "10", "20", "click", "1"});
+//   robot::WindowManager manager;
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/os/process.h"
+
+namespace platform::robot {
+
+/// Runs a program of /usr/bin and gives what it printed, or else, with `input`,
+/// lets it read that. Ends it after ten seconds.
+std::string run(std::string_view program, std::vector<std::string> arguments,
+                std::string_view input = {});
+
+/// Clicks the button with which the desktop closes the window.
+void close_window(unsigned long window);
+
+/// A program that runs, with all that it starts, as long as the object lives.
+class Running {
+ public:
+  Running(std::string_view program, std::vector<std::string> arguments,
+          std::vector<std::string> environment = {});
+  ~Running();
+
+ private:
+  std::optional<Process> process_;
+};
+
+/// A window manager, once it has taken over.
+class WindowManager {
+ public:
+  WindowManager();
+  ~WindowManager();
+
+ private:
+  Running program_;
+};
+
+}  // namespace platform::robot

@@ -1,0 +1,45 @@
+// Whether somebody sits in front of this machine, and whether it saves power.
+// Windows that watch hear of changes by WM_WTSSESSION_CHANGE and WM_POWERBROADCAST.
+#pragma once
+#include <atomic>
+
+#include "platform/desktop/types.h"
+
+namespace platform {
+
+// WM_POWERBROADCAST
+inline constexpr WPARAM PBT_APMSUSPEND = 0x4;
+inline constexpr WPARAM PBT_APMRESUMECRITICAL = 0x6;
+inline constexpr WPARAM PBT_APMRESUMESUSPEND = 0x7;
+inline constexpr WPARAM PBT_APMRESUMEAUTOMATIC = 0x12;
+// WM_WTSSESSION_CHANGE
+inline constexpr WPARAM WTS_CONSOLE_CONNECT = 0x1;
+inline constexpr WPARAM WTS_CONSOLE_DISCONNECT = 0x2;
+inline constexpr WPARAM WTS_REMOTE_CONNECT = 0x3;
+inline constexpr WPARAM WTS_REMOTE_DISCONNECT = 0x4;
+inline constexpr WPARAM WTS_SESSION_LOGON = 0x5;
+inline constexpr WPARAM WTS_SESSION_LOGOFF = 0x6;
+inline constexpr WPARAM WTS_SESSION_LOCK = 0x7;
+inline constexpr WPARAM WTS_SESSION_UNLOCK = 0x8;
+
+/// All that asks is whether a window may show glass, which no desktop on X11 offers
+/// (composition.h). So the answers are those of a machine in use, and nothing is
+/// watched. A test puts its own in force.
+class UserSession {
+ public:
+  static std::atomic<UserSession*> in_force;
+
+  constexpr UserSession() = default;
+  virtual ~UserSession() = default;
+
+  virtual bool watch(HWND) { return true; }
+  virtual void unwatch(HWND) {}
+  virtual bool is_local_and_unlocked() { return true; }
+  virtual bool saves_battery() { return false; }
+};
+
+inline UserSession& user_session() {
+  return *UserSession::in_force;
+}
+
+}  // namespace platform

@@ -1,0 +1,99 @@
+#include "platform/desktop/settings.h"
+
+#include <algorithm>
+#include <cctype>
+
+#include "platform/desktop/display_settings.h"
+
+namespace platform {
+namespace {
+
+bool theme_is_dark() {
+  std::string theme = display_settings().theme;
+  std::ranges::transform(theme, theme.begin(), [](unsigned char c) { return std::tolower(c); });
+  return theme.contains("dark");
+}
+
+}  // namespace
+
+constinit UISettings the_settings;
+std::atomic<UISettings*> UISettings::in_force = &the_settings;
+
+base::Result<UISettings::Color> UISettings::foreground() {
+  return theme_is_dark() ? Color{255, 255, 255} : Color{0, 0, 0};
+}
+
+base::Result<bool> UISettings::auto_hide_scroll_bars() {
+  return true;
+}
+
+base::Result<bool> UISettings::transparency_effects() {
+  return true;
+}
+
+base::Result<bool> UISettings::high_contrast() {
+  return false;
+}
+
+int GetSystemMetrics(int index) {
+  return GetSystemMetricsForDpi(index, display_settings().dpi);
+}
+
+int GetSystemMetricsForDpi(int index, UINT dpi) {
+  auto scaled = [&](int length) { return static_cast<int>(length * dpi / 96); };
+  switch (index) {
+    case SM_CXDOUBLECLK:
+    case SM_CYDOUBLECLK: return scaled(display_settings().double_click_distance);
+    case SM_CXDRAG:
+    case SM_CYDRAG: return scaled(display_settings().drag_threshold);
+  }
+  return 0;
+}
+
+UINT GetDoubleClickTime() {
+  return display_settings().double_click_ms;
+}
+
+BOOL SystemParametersInfoW(UINT what, UINT, void* value, UINT) {
+  switch (what) {
+    case SPI_GETWHEELSCROLLLINES:
+    case SPI_GETWHEELSCROLLCHARS: *static_cast<UINT*>(value) = 3; return true;
+    case SPI_GETHIGHCONTRAST: {
+      base::Result<bool> on = ui_settings().high_contrast();
+      if (!on) {
+        SetLastError(ERROR_GEN_FAILURE);
+        return false;
+      }
+      static_cast<HIGHCONTRASTW*>(value)->dwFlags = *on ? HCF_HIGHCONTRASTON : 0;
+      return true;
+    }
+  }
+  SetLastError(ERROR_INVALID_PARAMETER);
+  return false;
+}
+
+std::string desktop_font_family() {
+  // "Cantarell 11": the last word is the size.
+  const std::string& font = display_settings().font;
+  return font.substr(0, font.rfind(' '));
+}
+
+DWORD GetSysColor(int index) {
+  switch (index) {
+    case COLOR_WINDOWTEXT:
+    case COLOR_HIGHLIGHTTEXT: return 0xFFFFFF;
+    case COLOR_HIGHLIGHT: return 0xFFEB1A;  // cyan: 1AEBFF in 0xRRGGBB
+  }
+  return 0;
+}
+
+std::uintptr_t SHAppBarMessage(DWORD, APPBARDATA*) {
+  return 0;
+}
+
+LONG RtlGetVersion(OSVERSIONINFOW* version) {
+  *version = {10, 0, 22631};
+  return 0;
+}
+
+}  // namespace platform

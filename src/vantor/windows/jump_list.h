@@ -1,0 +1,27 @@
+// The program's entries in the taskbar: commands, and folders used lately.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+#include "vantor/platform/menu.h"
+
+namespace vantor {
+
+struct DockMenuItem {
+  std::string name;
+  std::string description;
+  UiAction action;
+};
+
+/// Only commands have a place there.
+base::Result<DockMenuItem> dock_menu_item(const MenuItem& item);
+
+using RecentEntry = std::vector<std::string>;  // the paths of one place
+
+/// Returns the entries that the user has removed since the last time. Those are
+/// left out.
+base::Result<std::vector<RecentEntry>> update_jump_list(const std::vector<DockMenuItem>& dock_menu,
+                                                        const std::vector<RecentEntry>& recent);
+
+}  // namespace vantor

@@ -1,0 +1,31 @@
+// Keys, from the system's codes to the framework's names.
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "platform/desktop/types.h"
+#include "vantor/platform/keyboard.h"
+#include "vantor/values/keystroke.h"
+
+namespace vantor {
+
+/// As of the message that is being handled. AltGr is no modifier where it types characters.
+Modifiers current_modifiers();
+
+/// None for a key that has no name and types nothing.
+std::optional<Keystroke> keystroke_for_key(platform::UINT key, platform::UINT scan_code,
+                                           const Modifiers& modifiers);
+
+/// The text that a key types; none where that can't be printed.
+std::optional<std::string> char_for_key(platform::UINT key, platform::UINT scan_code, bool control,
+                                        bool shift, bool alt);
+/// What the key is called: its character without Shift.
+std::optional<std::string> key_char_for_virtual_key(platform::UINT key);
+
+base::Result<KeyboardLayout> active_keyboard_layout();
+
+/// For the layout that is active now.
+std::shared_ptr<const KeyboardMapper> make_keyboard_mapper();
+
+}  // namespace vantor
