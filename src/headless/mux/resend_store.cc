@@ -56,6 +56,32 @@ bool ResendStore::ResendEntry::in_time(base::Instant now) const {
   return upgrade_mark && now - *upgrade_mark < lifetime;
 }
 
+ResendStore::Unacknowledged ResendStore::ResendEntry::take(base::Instant now) {
+  if (broken) {
+    ResendEntry before = std::exchange(*this, {});
+    return {.lost = !before.queue.empty()};
+  }
+  prune(now);
+  if (!upgrade_mark) return {};
+  reopened = true;
+  if (queue.empty() && missing == 0) return {};
+  bool whole = missing == 0 && std::ranges::all_of(queue, &Record::repeatable);
+  if (!whole || !in_time(now)) {
+    *this = {};
+    return {.lost = true};
+  }
+  Unacknowledged all;
+  for (const Record& record : queue) all.inputs.push_back(record.input);
+  std::ranges::stable_sort(all.inputs, {}, &PendingInput::seq);
+  return all;
+}
+
+/// A quick brain shows the pane before whoever opened it has taken the input, so the
+/// upgrade is over only after both.
+void ResendStore::ResendEntry::end_upgrade() {
+  if (reopened && back) upgrade_mark.reset();
+}
+
 // ---- All panes ----
 
 /// Under the lock.
@@ -100,6 +126,7 @@ void ResendStore::mark_upgrade(std::string_view pane, base::Instant now) {
   ResendEntry& of = entry(pane);
   of.upgrade_mark = now;
   of.reopened = false;
+  of.back = false;
 }
 
 void ResendStore::mark_broken(std::string_view pane) {
@@ -110,7 +137,9 @@ void ResendStore::mark_broken(std::string_view pane) {
 
 void ResendStore::clear_upgrade(std::string_view pane) {
   std::lock_guard lock(lock_);
-  entry(pane).upgrade_mark.reset();
+  ResendEntry& of = entry(pane);
+  of.back = true;
+  of.end_upgrade();
 }
 
 bool ResendStore::in_upgrade_window(std::string_view pane, base::Instant now) const {
@@ -123,23 +152,9 @@ ResendStore::Unacknowledged ResendStore::take_unacknowledged(std::string_view pa
                                                              base::Instant now) {
   std::lock_guard lock(lock_);
   ResendEntry& of = entry(pane);
-  if (of.broken) {
-    ResendEntry before = std::exchange(of, {});
-    return {.lost = !before.queue.empty()};
-  }
-  of.prune(now);
-  if (!of.upgrade_mark) return {};
-  of.reopened = true;
-  if (of.queue.empty() && of.missing == 0) return {};
-  bool whole = of.missing == 0 && std::ranges::all_of(of.queue, &Record::repeatable);
-  if (!whole || !of.in_time(now)) {
-    of = {};
-    return {.lost = true};
-  }
-  Unacknowledged all;
-  for (const Record& record : of.queue) all.inputs.push_back(record.input);
-  std::ranges::stable_sort(all.inputs, {}, &PendingInput::seq);
-  return all;
+  Unacknowledged taken = of.take(now);
+  of.end_upgrade();
+  return taken;
 }
 
 }  // namespace headless

@@ -78,7 +78,8 @@ class ResendStore {
     /// The highest number that was dropped without being confirmed; 0 for none.
     std::uint64_t missing = 0;
     std::optional<base::Instant> upgrade_mark;
-    bool reopened = false;
+    bool reopened = false;  // its input was taken to be sent again
+    bool back = false;      // the new brain has shown it
     bool broken = false;
 
     void add(Record record);
@@ -87,6 +88,8 @@ class ResendStore {
     template <class Condition>
     void remove_if(Condition condition);
     void prune(base::Instant now);
+    Unacknowledged take(base::Instant now);
+    void end_upgrade();
     bool in_time(base::Instant now) const;
   };
 

@@ -44,6 +44,17 @@ TEST(ResendStore, OnlyAnUpgradeMakesInputGoAgain) {
   EXPECT_EQ(take(store), "");
 }
 
+TEST(ResendStore, ABrainMayShowThePaneBeforeItsInputIsTaken) {
+  ResendStore store;
+  store.record("p1", 1, "ls\n", start);
+  store.mark_upgrade("p1", start);
+  store.clear_upgrade("p1");
+  EXPECT_EQ(take(store), "ls\n");
+  EXPECT_EQ(take(store), "");
+  store.mark_broken("p1");  // no longer an upgrade
+  EXPECT_EQ(take(store), "lost");
+}
+
 TEST(ResendStore, InputThatLacksAPartIsNotSentAgain) {
   struct Case {
     const char* name;

@@ -78,13 +78,14 @@ void GlassPane::take(const mux_proto::Output& output) {
     state_.unreturned += static_cast<std::uint32_t>(output.bytes.size());
     if (state_.unreturned >= least_credit) credit = std::exchange(state_.unreturned, 0);
   }
-  if (credit > 0) grant_credit(credit);
-  if (cursor_moves) schedule(now + rest_time);
+  // The view comes first: somebody may wait for the echo of a key.
   if (fed && fed->sync_deadline) {
     schedule(*fed->sync_deadline);  // until then there is nothing new to see
   } else {
     note_change(now, false);
   }
+  if (credit > 0) grant_credit(credit);
+  if (cursor_moves) schedule(now + rest_time);
 }
 
 /// Adds the text of the rows that changed, unless that was done just before. Returns

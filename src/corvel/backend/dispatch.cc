@@ -1,0 +1,361 @@
+// What the window's commands do.
+#include <fmt/format.h>
+
+#include <iterator>
+#include <utility>
+
+#include "corvel/backend/far_session.h"
+#include "corvel/backend/pane_steps.h"
+
+namespace corvel {
+
+using base::Result;
+
+// ---- What holds before each command ----
+
+namespace {
+
+struct CommandRules {
+  /// Pastes that were meant for the pane that is shown are void.
+  bool renews = false;
+  /// A switch that is under way ends.
+  bool supersedes = false;
+  /// Comes after all that the brain has reported. A key doesn't wait for that.
+  bool drains = false;
+};
+
+constexpr CommandRules rules[] = {
+    /* Manage         */ {.renews = true, .drains = true},
+    /* ClearPending   */ {.renews = true, .supersedes = true},
+    /* NoServer       */ {.renews = true, .supersedes = true},
+    /* SelectByName   */ {.renews = true, .supersedes = true},
+    /* Attach         */ {.renews = true, .supersedes = true},
+    /* Detach         */ {.renews = true, .supersedes = true},
+    /* Receipt        */ {.drains = true},
+    /* ListSessions   */ {.drains = true},
+    /* CancelPending  */ {},
+    /* OpenPane       */ {.renews = true, .drains = true},
+    /* Jump           */ {.renews = true, .drains = true},
+    /* SwitchSession  */ {.renews = true, .drains = true},
+    /* Input          */ {},
+    /* PasteText      */ {.drains = true},
+    /* PasteImage     */ {.drains = true},
+    /* Resize         */ {},
+    /* Refresh        */ {.drains = true},
+    /* Park           */ {.renews = true, .drains = true},
+    /* ActivateServer */ {.renews = true, .drains = true},
+    /* Supersede      */ {.drains = true},
+    /* KeepWarm       */ {.drains = true},
+    /* SetPaused      */ {.drains = true},
+    /* ResumeOrigin   */ {.renews = true, .drains = true},
+};
+static_assert(std::size(rules) == std::variant_size_v<decltype(FarCommand::what)>);
+
+std::unexpected<base::Error> refuse(const char* text) {
+  return base::fail(base::ErrorKind::Other, text);
+}
+
+/// A paste always gets its answer, from its own handler.
+template <class Command>
+constexpr bool is_paste = std::is_same_v<Command, FarCommand::PasteText> ||
+                          std::is_same_v<Command, FarCommand::PasteImage>;
+
+}  // namespace
+
+void FarSession::carry_out(FarCommand command) {
+  auto done = dispatch(command);
+  if (!done) publisher_.send({SessionEvent::ShowError{std::move(done.error().text)}});
+}
+
+Result<> FarSession::dispatch(FarCommand& command) {
+  const CommandRules& rule = rules[command.what.index()];
+  return std::visit(
+      [&]<class Command>(Command& what) -> Result<> {
+        if (!is_paste<Command> && cancelled_()) return refuse(session_text::not_running);
+        if (rule.renews && attached_) attached_->stream().renew_generation();
+        if (rule.supersedes) fail_switch("Another session command superseded this switch.");
+        if (rule.drains) drain_session_updates();
+        return handle(what);
+      },
+      command.what);
+}
+
+// ---- The pane that is shown ----
+
+Result<> FarSession::handle(FarCommand::Input& input) {
+  if (pending_ || input.bytes.empty() || !origin_still_attached(input.origin)) return {};
+  return attached_->link().send_input(input.bytes);
+}
+
+Result<> FarSession::handle(FarCommand::Resize& command) {
+  if (command.size.cols == 0 || command.size.rows == 0) return {};
+  size_ = command.size;
+  if (pending_) TRY(pending_->pane->resize(*size_));
+  return attached_ ? attached_->resize(*size_) : Result<>();
+}
+
+Result<> FarSession::handle(FarCommand::Receipt& receipt) {
+  if (!view_ || !origin_still_attached(receipt.origin)) return {};
+  if (!view_->acknowledge(receipt.origin.pane.pane_id, receipt.stamp)) return {};
+  publisher_.publish_meta(*view_, attached_->key());
+  publisher_.publish_snapshot(*view_);
+  return {};
+}
+
+// ---- The list of sessions ----
+
+/// A window that shows the list already wants to know whether it is current.
+Result<> FarSession::handle(FarCommand::ClearPending&) {
+  if (list_shown_ && view_ && !subscribe()) return {};
+  list_sessions({});
+  return {};
+}
+
+Result<> FarSession::handle(FarCommand::NoServer&) {
+  return refuse("Choose a paired Headless server first.");
+}
+
+Result<> FarSession::handle(FarCommand::SelectByName& command) {
+  const ProjectedRow* row = view_ ? view_->find(command.pane_id) : nullptr;
+  if (!row) return refuse(session_text::not_running);
+  return switch_to_pane(*row, {.lists_failure = true});
+}
+
+/// The window has let go of the pane that it showed, and takes the first one that comes.
+Result<> FarSession::handle(FarCommand::Attach&) {
+  if (!view_) return refuse("Not connected.");
+  std::string shown = attached_ ? attached_->pane_id() : std::string();
+  leave_attached_pane();
+  TRY(subscribe());
+  const ProjectedRow* beside = view_->find(shown);
+  std::string pane_id = TRY(view_->create_terminal(beside ? beside->space_id : std::string()));
+  const ProjectedRow* row = view_->find(pane_id);
+  if (!row) return refuse(session_text::not_running);
+  TRY(switch_to_pane(*row, {.lists_failure = true}));
+  refresh();
+  return {};
+}
+
+Result<> FarSession::handle(FarCommand::Detach&) {
+  release_attached_pane("Detached. The session is still running.");
+  return {};
+}
+
+Result<> FarSession::handle(FarCommand::ListSessions& command) {
+  if (origin_still_attached(command.origin)) {
+    publisher_.store_rows(view_->rows(), command.request);
+  } else {
+    publisher_.send(
+        {SessionEvent::JumpListChanged{{}, session_text::origin_gone, command.request}});
+  }
+  return {};
+}
+
+Result<> FarSession::handle(FarCommand::CancelPending& command) {
+  if (publisher_.wanted.jump_list == command.request) publisher_.wanted.jump_list.reset();
+  return {};
+}
+
+static ManageOutcome::Failed not_opened(const ManageRequest& request, std::string_view pane_id,
+                                        const std::string& why) {
+  if (std::holds_alternative<ManageRequest::SelectPane>(request.what)) return {why};
+  return {fmt::format("Панель {} создана, но не открыта. {}", pane_id, why)};
+}
+
+/// What the window holds of the session changes at once; the pane is opened meanwhile.
+Result<> FarSession::handle(FarCommand::Manage& command) {
+  const ManageRequest& request = command.request;
+  if (last_stamp_ && request.stamp <= *last_stamp_) return {};
+  last_stamp_ = request.stamp;
+  ManageOutcome outcome{ManageOutcome::Failed{session_text::not_connected}};
+  if (view_) {
+    outcome = manager_.manage(*view_, request);
+    refresh();
+    if (list_shown_)
+      publisher_.publish_projection(view_.get(), {}, SessionPublisher::When::Changed);
+  }
+  if (const auto* created = std::get_if<ManageOutcome::Created>(&outcome.what)) {
+    fail_switch("Superseded by an explicit session selection.");
+    const ProjectedRow* row = view_->find(created->pane_id);
+    Result<> opened = row ? switch_to_pane(*row, {}) : refuse(session_text::not_running);
+    if (!opened) outcome.what = not_opened(request, created->pane_id, opened.error().text);
+  }
+  publisher_.send({SessionEvent::TreeFormDone{request.source, std::move(outcome), request.stamp}});
+  return {};
+}
+
+// ---- Showing another pane ----
+
+void FarSession::answer_switch(const ProjectedRow* row, SwitchTerms terms) {
+  const char* refusal = nullptr;
+  if (terms.origin && !origin_still_attached(*terms.origin)) {
+    refusal = session_text::origin_gone;
+  } else if (pending_) {
+    refusal = "A session switch is already in progress.";
+  } else if (!view_) {
+    refusal = session_text::not_connected;
+  } else if (!row) {
+    refusal = session_text::not_running;
+  }
+  std::uint64_t request = *terms.request;
+  if (refusal) return (void)publisher_.send({SessionEvent::PaneFailed{refusal, request}});
+
+  if (attached_ && row->pane_id == attached_->pane_id()) {
+    attached_->show();
+    publisher_.send({attached_->opened(request)});
+    publisher_.publish_meta(*view_, attached_->key());
+    return;
+  }
+  auto switched = switch_to_pane(*row, std::move(terms));
+  if (!switched)
+    publisher_.send({SessionEvent::PaneFailed{std::move(switched.error().text), request}});
+}
+
+Result<> FarSession::handle(FarCommand::OpenPane& command) {
+  answer_switch(view_ ? view_->find(command.pane_id) : nullptr,
+                {.request = command.request, .origin = command.origin});
+  return {};
+}
+
+Result<> FarSession::handle(FarCommand::ActivateServer& command) {
+  fail_switch("Superseded by another server activation.");
+  answer_switch(view_ ? view_->find(command.pane_id) : nullptr, {.request = command.request});
+  return {};
+}
+
+Result<> FarSession::handle(FarCommand::SwitchSession& command) {
+  std::string from = command.origin.pane.pane_id;
+  if (pending_ && command.continues && pending_->request == command.continues &&
+      pending_->origin == command.origin) {
+    from = pending_->pane->pane_id();
+    pending_.reset();
+  }
+  answer_switch(step_from(from, command.step),
+                {.request = command.request, .origin = command.origin});
+  return {};
+}
+
+Result<> FarSession::handle(FarCommand::Jump& command) {
+  const std::string& from = command.origin.pane.pane_id;
+  SwitchTerms terms{.request = command.request, .origin = command.origin};
+  switch (command.to) {
+    case FarCommand::JumpTo::Next: answer_switch(step_from(from, 1), std::move(terms)); return {};
+    case FarCommand::JumpTo::Previous:
+      answer_switch(step_from(from, -1), std::move(terms));
+      return {};
+    case FarCommand::JumpTo::Waiting:
+    case FarCommand::JumpTo::NewlyWaiting: break;
+  }
+  const ProjectedRow* row = next_waiting(from, command.to == FarCommand::JumpTo::NewlyWaiting);
+  if (!row && !pending_ && origin_still_attached(command.origin)) {
+    publisher_.send({SessionEvent::FocusNextWaiting{command.request}});
+    return {};
+  }
+  terms.only_if_waiting = true;
+  answer_switch(row, std::move(terms));
+  return {};
+}
+
+/// Null when the pane isn't there to step from.
+const ProjectedRow* FarSession::step_from(std::string_view pane_id, std::int64_t step) const {
+  const ProjectedRow* current = view_ ? view_->find(pane_id) : nullptr;
+  if (!current) return nullptr;
+  const std::vector<ProjectedRow>& rows = view_->rows();
+  std::vector<bool> paused;
+  for (const ProjectedRow& row : rows) paused.push_back(is_paused(row));
+  return &rows[step_unpaused(paused, static_cast<size_t>(current - rows.data()), step)];
+}
+
+/// Null when no other pane calls for the user.
+const ProjectedRow* FarSession::next_waiting(std::string_view pane_id, bool only_new) const {
+  const ProjectedRow* current = view_ ? view_->find(pane_id) : nullptr;
+  if (!current) return nullptr;
+  const std::vector<ProjectedRow>& rows = view_->rows();
+  size_t here = static_cast<size_t>(current - rows.data());
+  for (size_t i = 1; i < rows.size(); ++i) {
+    const ProjectedRow& row = rows[(here + i) % rows.size()];
+    const AttentionEntry* entry = view_->attention().find(row.pane_id);
+    if (entry && (only_new ? entry->open : entry->needs_you())) return &row;
+  }
+  return nullptr;
+}
+
+// ---- Several connections in one window ----
+
+Result<> FarSession::handle(FarCommand::Refresh&) {
+  publisher_.wanted.snapshots = true;
+  if (view_) publisher_.publish_snapshot(*view_);
+  return {};
+}
+
+Result<> FarSession::handle(FarCommand::Supersede&) {
+  fail_switch("Superseded by another server switch.");
+  return {};
+}
+
+Result<> FarSession::handle(FarCommand::Park& command) {
+  fail_switch("Parked for another server.");
+  publisher_.wanted.jump_list.reset();
+  bool keeps = command.keep && attached_ && !attached_->end_text() && view_ &&
+               view_->find(attached_->pane_id());
+  std::vector<std::string> wanted;
+  if (keeps) {
+    wanted.push_back(attached_->pane_id());
+    warm_.push(std::move(attached_));
+  }
+  attached_.reset();
+  warm_.evict(command.keep && warm_limit_ > 0 ? 1 : 0, wanted);
+  if (view_) publisher_.publish_snapshot(*view_);
+  return {};
+}
+
+Result<> FarSession::handle(FarCommand::KeepWarm& command) {
+  warm_limit_ = std::min<std::uint64_t>(command.wanted, WarmPanes::most);
+  if (attached_) {
+    refresh_warm_panes();
+  } else if (view_) {
+    std::vector<std::string> wanted;
+    for (std::string& pane_id : command.pane_ids) {
+      if (wanted.size() < warm_limit_ && std::ranges::find(wanted, pane_id) == wanted.end())
+        wanted.push_back(std::move(pane_id));
+    }
+    open_warm_panes(wanted);
+  }
+  return {};
+}
+
+Result<> FarSession::handle(FarCommand::SetPaused& command) {
+  if (!view_) return {};
+  paused_.replace_for(view_->brain()->key, view_->brain()->instance_uuid(), command.tab_ids,
+                      command.space_ids);
+  refresh_warm_panes();
+  return {};
+}
+
+Result<> FarSession::handle(FarCommand::ResumeOrigin& command) {
+  using enum SessionEvent::PauseResult;
+  if (!origin_still_attached(command.origin)) {
+    if (view_) tell_paused(None, command.request);
+    return {};
+  }
+  const std::string& source = view_->brain()->key;
+  const ProjectedRow shown = attached_->row;
+  const std::string& tab = shown.tab_id.empty() ? shown.pane_id : shown.tab_id;
+  if (is_paused(shown)) {
+    paused_.resume_tab(source, shown.instance_uuid, shown.space_id, tab, places());
+    tell_paused(Resumed, command.request);
+    return {};
+  }
+  paused_.pause_tab(source, shown.instance_uuid, tab);
+  const ProjectedRow* next = step_from(shown.pane_id, 1);
+  if (is_paused(*next)) {
+    paused_.resume_tab(source, shown.instance_uuid, shown.space_id, tab, {});
+    tell_paused(LastActiveTab, command.request);
+    return {};
+  }
+  tell_paused(Paused, command.request);
+  answer_switch(next, {.request = command.request, .origin = command.origin});
+  return {};
+}
+
+}  // namespace corvel

@@ -1,0 +1,164 @@
+// What a window asks of the worker of a connection:
+//
+//   commands.send(FarCommand{FarCommand::Input{key, "ls\r"}});
+//
+// The worker carries commands out one at a time and in their order, and answers with
+// SessionEvents. A `request` is the window's own number: the answer carries it.
+#pragma once
+#include <cstdint>
+#include <expected>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "corvel/backend/manage_request.h"
+#include "corvel/backend/pane_key.h"
+#include "corvel/backend/paste.h"
+#include "headless/mux/pane_link.h"
+
+namespace corvel {
+
+struct FarCommand {
+  // ---- The session ----
+
+  /// Answered by TreeFormDone.
+  struct Manage {
+    ManageRequest request;
+  };
+  /// The window shows the list of sessions, and wants it anew: SessionsListed.
+  struct ClearPending {};
+  /// Nothing was chosen: ShowError.
+  struct NoServer {};
+  struct SelectByName {
+    std::string pane_id;
+  };
+  /// Opens a new terminal, beside the one that was shown if there is one. Sent by a window that
+  /// shows no pane any more: TerminalOpened without a request, or ShowError.
+  struct Attach {};
+  /// Lets the terminal go, which runs on, and ends the worker's session.
+  struct Detach {};
+  /// The user has seen the pane, whose attention had this stamp.
+  struct Receipt {
+    std::uint64_t stamp = 0;
+    ActivePaneKey origin;
+  };
+  /// The panes to jump to, from now until CancelPending: JumpListChanged.
+  struct ListSessions {
+    std::uint64_t request = 0;
+    ActivePaneKey origin;
+  };
+  struct CancelPending {
+    std::uint64_t request = 0;
+  };
+
+  // ---- Showing another pane: TerminalOpened with the request, or PaneFailed ----
+
+  struct OpenPane {
+    std::uint64_t request = 0;
+    ActivePaneKey origin;
+    std::string pane_id;
+  };
+  enum class JumpTo : std::uint8_t {
+    Next,
+    Previous,
+    Waiting,       // the next pane that needs the user
+    NewlyWaiting,  // the same, of those that nobody has looked at yet
+  };
+  /// Where no pane waits for the user: FocusNextWaiting.
+  struct Jump {
+    JumpTo to = JumpTo::Next;
+    std::uint64_t request = 0;
+    ActivePaneKey origin;
+  };
+  /// So many panes forwards, or backwards.
+  struct SwitchSession {
+    std::int64_t step = 0;
+    std::uint64_t request = 0;
+    ActivePaneKey origin;
+    /// Goes on from the pane that this request is still opening.
+    std::optional<std::uint64_t> continues;
+  };
+
+  // ---- The pane that is shown ----
+
+  /// Types bytes. Dropped when the window shows another pane meanwhile.
+  struct Input {
+    ActivePaneKey origin;
+    std::string bytes;
+  };
+  /// Types a text as a whole, fenced where it has several lines. Answered by exactly one
+  /// reply, or by the end of the channel.
+  struct PasteText {
+    ActivePaneKey origin;
+    std::weak_ptr<headless::GlassPane> glass;
+    std::weak_ptr<headless::MuxConnection> connection;
+    std::weak_ptr<const std::string> text;
+    /// Cleared by whoever acts on the paste first: the worker, or a window that gives up.
+    std::shared_ptr<std::atomic<bool>> live;
+    base::Sender<TextPasteReply> reply;
+  };
+  struct PasteImage {
+    /// The path of the stored image as its pane's brain sees it, or why there is none.
+    using Stored = std::expected<std::string, std::string>;
+    /// Puts the image where that brain can read it.
+    struct Upload {
+      /// Runs on a thread of its own, with the connection's place for images.
+      std::move_only_function<void(std::shared_ptr<headless::AttachmentStore>,
+                                   base::Sender<Stored>)>
+          store;
+      base::Sender<Stored> reply;
+    };
+    /// Types the path of the stored image. The reply is none when it was typed.
+    struct Insert {
+      std::string path;
+      base::Sender<std::optional<std::string>> reply;
+    };
+    std::shared_ptr<ImagePasteTarget> target;
+    std::variant<Upload, Insert> step;
+  };
+  struct Resize {
+    headless::PaneSize size;
+  };
+
+  // ---- Several connections in one window ----
+
+  /// From now on the window wants to know of every change: SessionSnapshot.
+  struct Refresh {};
+  /// Another connection's pane is shown now. `keep` has this one's at hand.
+  struct Park {
+    bool keep = false;
+  };
+  /// A pane of this connection takes the place of another connection's.
+  struct ActivateServer {
+    std::uint64_t request = 0;
+    std::string pane_id;
+  };
+  /// Another switch takes the place of the one that is under way.
+  struct Supersede {};
+  /// How many panes to keep at hand, and while none is shown, which.
+  struct KeepWarm {
+    std::uint64_t wanted = 0;
+    std::vector<std::string> pane_ids;
+  };
+  struct SetPaused {
+    std::set<std::string> space_ids;
+    std::set<std::string> tab_ids;
+  };
+  /// Pauses the tab of the pane that is shown, and goes on to the next one; or resumes
+  /// it: PauseToggled.
+  struct ResumeOrigin {
+    std::uint64_t request = 0;
+    ActivePaneKey origin;
+  };
+
+  std::variant<Manage, ClearPending, NoServer, SelectByName, Attach, Detach, Receipt, ListSessions,
+               CancelPending, OpenPane, Jump, SwitchSession, Input, PasteText, PasteImage, Resize,
+               Refresh, Park, ActivateServer, Supersede, KeepWarm, SetPaused, ResumeOrigin>
+      what;
+};
+
+}  // namespace corvel

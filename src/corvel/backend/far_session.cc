@@ -1,0 +1,306 @@
+#include "corvel/backend/far_session.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+namespace corvel {
+
+using base::Result;
+
+FarSession::FarSession(OpenedSession session, base::Sender<SessionEvent> events,
+                       CancelProbe cancelled, std::shared_ptr<SessionBell> bell)
+    : view_(std::move(session.view)),
+      updates_(std::move(session.updates)),
+      cancelled_(std::move(cancelled)),
+      bell_(std::move(bell)),
+      publisher_(view_->brain()->key, std::move(events)) {
+  updates_.set_waker([bell = bell_] { bell->ring(); });
+}
+
+bool FarSession::is_connected() const {
+  return view_ && view_->brain()->connection->failure();
+}
+
+FarSession::Carried FarSession::carry() const {
+  Carried carried;
+  if (!view_) return carried;
+  if (attached_ && !list_shown_) carried.row = attached_->row;
+  carried.attention = view_->attention();
+  carried.resend = view_->brain()->resend;
+  return carried;
+}
+
+// ---- How a session begins ----
+
+void FarSession::resume(const Carried& carried) {
+  if (carried.attention) view_->take_over(*carried.attention);
+  if (!carried.row) return list_sessions({});
+  if (carried.row->instance_uuid != view_->brain()->instance_uuid())
+    return list_sessions(session_text::other_instance);
+  auto opened = switch_to_pane(*carried.row, {.lists_failure = true});
+  if (!opened) list_sessions(std::move(opened.error().text));
+}
+
+bool FarSession::open_remembered(std::string_view pane_id) {
+  const ProjectedRow* row = view_->find(pane_id);
+  return row && switch_to_pane(*row, {});
+}
+
+void FarSession::list_sessions(std::string note) {
+  list_shown_ = true;
+  publisher_.publish_projection(view_.get(), std::move(note), SessionPublisher::When::Always);
+}
+
+// ---- Switching ----
+
+bool FarSession::origin_still_attached(const ActivePaneKey& origin) const {
+  return attached_ && attached_->key() == origin && is_connected() && !attached_->end_text();
+}
+
+Result<> FarSession::switch_to_pane(const ProjectedRow& row, SwitchTerms terms) {
+  if (!view_) return base::fail(base::ErrorKind::NotConnected, session_text::not_connected);
+  terms.pane = warm_.take(row.pane_id);
+  if (!terms.pane) {
+    terms.pane = TRY(SessionPane::open(view_->brain(), row, size_, OpenFor::Showing, bell_,
+                                       publisher_.events()));
+  }
+  pending_ = std::move(terms);
+  continue_switch();
+  return {};
+}
+
+/// The pane takes the window's place once it has shown its first screen: the window could not
+/// type before it.
+void FarSession::continue_switch() {
+  if (!pending_ || !is_connected() || end_switch_if_settled()) return;
+  if (auto failure = switch_failure()) {
+    bool leaves_nothing = pending_->lists_failure;
+    fail_switch(*failure);
+    if (leaves_nothing) list_sessions(std::move(*failure));
+  } else if (pending_->pane->is_attached()) {
+    pending_->pane->row = *view_->find(pending_->pane->pane_id());
+    install_attached_pane(*std::exchange(pending_, {}));
+  }
+}
+
+std::optional<std::string> FarSession::switch_failure() const {
+  if (pending_->origin && !origin_still_attached(*pending_->origin))
+    return session_text::origin_gone;
+  std::optional<std::string> end = pending_->pane->end_text();
+  if (end && !end->empty()) return end;
+  if (end || !view_ || !view_->find(pending_->pane->pane_id())) return session_text::not_running;
+  return {};
+}
+
+/// Somebody else has answered the pane that the user was to be taken to.
+bool FarSession::end_switch_if_settled() {
+  if (!pending_->only_if_waiting || !view_) return false;
+  const AttentionEntry* entry = view_->attention().find(pending_->pane->pane_id());
+  if (entry && entry->needs_you()) return false;
+  publisher_.send({SessionEvent::FocusWaitingPane{pending_->request.value_or(0)}});
+  pending_.reset();
+  return true;
+}
+
+void FarSession::fail_switch(std::string reason) {
+  if (pending_ && pending_->request)
+    publisher_.send({SessionEvent::PaneFailed{std::move(reason), *pending_->request}});
+  pending_.reset();
+}
+
+void FarSession::install_attached_pane(PendingSwitch arrived) {
+  leave_attached_pane();
+  attached_ = std::move(arrived.pane);
+  attached_->show();
+  if (size_) (void)attached_->resize(*size_);  // a broken connection is noticed elsewhere
+  list_shown_ = false;
+  publisher_.send({attached_->opened(arrived.request)});
+  publisher_.publish_meta(*view_, attached_->key());
+  refresh_warm_panes();
+}
+
+void FarSession::leave_attached_pane() {
+  // The window looks at the old pane until it has heard of the new one.
+  constexpr std::chrono::seconds farewell{1};
+  if (attached_) warm_.linger(std::move(attached_), std::chrono::steady_clock::now() + farewell);
+  departure_.reset();
+}
+
+/// A shell that ends is told of twice: its stream ends, and the brain's session loses the pane.
+/// The first to come waits a moment for the other, so that the user gets a reason and a list
+/// that is true.
+void FarSession::check_attached_pane() {
+  constexpr std::chrono::milliseconds patience{250};
+  // A lost connection ends every pane, and is told of as such.
+  if (!attached_ || !is_connected()) return;
+  std::optional<std::string> end = attached_->end_text();
+  bool is_gone = !view_->find(attached_->pane_id());
+  if (!end && !is_gone) return departure_.reset();
+  base::Instant now = std::chrono::steady_clock::now();
+  if (!departure_) departure_ = now + patience;
+  if (!(end && is_gone) && now < *departure_) return;
+  release_attached_pane(end ? fmt::format("Session detached: {}", *end)
+                            : session_text::not_running);
+}
+
+void FarSession::release_attached_pane(std::string note) {
+  fail_switch(note);
+  warm_.clear();
+  attached_.reset();
+  departure_.reset();
+  list_sessions(std::move(note));
+}
+
+// ---- News ----
+
+void FarSession::look_after_panes() {
+  if (!bell_->take_panes_changed()) return;
+  check_attached_pane();
+  continue_switch();
+}
+
+void FarSession::keep_house() {
+  check_attached_pane();
+  warm_.keep_house(std::chrono::steady_clock::now());
+}
+
+bool FarSession::drain_session_updates() {
+  bool had_any = false;
+  while (view_) {
+    auto update = updates_.try_recv();
+    if (!update) break;
+    had_any = true;
+    std::visit([this](auto& news) { apply(std::move(news)); }, update->what);
+  }
+  return had_any;
+}
+
+void FarSession::apply(SessionUpdate::State state) {
+  auto replaced = view_->replace(std::move(state.data));
+  if (replaced) return refresh();
+  // One that can't be read changes nothing: the next one may.
+  if (replaced.error() == foreign_session()) drop_connection(session_text::other_instance);
+}
+
+void FarSession::apply(SessionUpdate::Delta delta) {
+  auto applied = view_->apply(delta.data);
+  if (!applied) {
+    publisher_.send({SessionEvent::ShowError{std::move(applied.error().text)}});
+  } else if (*applied == SessionView::Applied::Change) {
+    refresh();
+  } else if (*applied == SessionView::Applied::OutOfSequence) {
+    (void)subscribe();
+  }
+}
+
+/// The loop notices, and goes on where this session was.
+void FarSession::apply(const SessionUpdate::Failed& failed) {
+  view_->brain()->connection->mark_lost(failed.reason);
+}
+
+/// Without the brain's session there is nothing to go on with.
+Result<> FarSession::subscribe() {
+  auto subscribed = view_->subscribe();
+  if (subscribed) {
+    refresh();
+  } else {
+    drop_connection(subscribed.error().text);
+  }
+  return subscribed;
+}
+
+void FarSession::drop_connection(std::string reason) {
+  fail_switch(reason);
+  warm_.clear();
+  attached_.reset();
+  view_->brain()->connection->shut_down();
+  view_.reset();
+  list_sessions(std::move(reason));
+}
+
+void FarSession::refresh() {
+  if (attached_) {
+    const ProjectedRow* row = view_->find(attached_->pane_id());
+    if (row && *row != attached_->row) {
+      attached_->row = *row;
+      publisher_.send({attached_->opened({})});
+    }
+    if (row) publisher_.publish_meta(*view_, attached_->key());
+    check_attached_pane();
+  }
+  const BrainHandle& brain = view_->brain();
+  if (!paused_.empty() && paused_.reconcile(brain->key, brain->instance_uuid(), places()))
+    tell_paused(SessionEvent::PauseResult::None, {});
+  continue_switch();
+  if (publisher_.wanted.jump_list)
+    publisher_.store_rows(view_->rows(), *publisher_.wanted.jump_list);
+  if (!attached_ && !pending_ && list_shown_)
+    publisher_.publish_projection(view_.get(), {}, SessionPublisher::When::Changed);
+  publisher_.publish_snapshot(*view_);
+  refresh_warm_panes();
+}
+
+// ---- Panes at hand ----
+
+void FarSession::refresh_warm_panes() {
+  if (attached_ && view_) open_warm_panes(panes_to_keep());
+}
+
+/// The neighbours of the pane that is shown, then those that call for the user.
+std::vector<std::string> FarSession::panes_to_keep() const {
+  std::vector<std::string> wanted;
+  if (warm_limit_ == 0) return wanted;
+  const std::string& shown = attached_->pane_id();
+  for (const ProjectedRow* row : {step_from(shown, 1), step_from(shown, -1),
+                                  next_waiting(shown, false), next_waiting(shown, true)}) {
+    if (wanted.size() == warm_limit_) break;
+    if (row && row->pane_id != shown && std::ranges::find(wanted, row->pane_id) == wanted.end())
+      wanted.push_back(row->pane_id);
+  }
+  return wanted;
+}
+
+void FarSession::open_warm_panes(const std::vector<std::string>& wanted) {
+  warm_.drop_unless([&](SessionPane& pane) { return view_->find(pane.pane_id()) != nullptr; });
+  for (const std::string& pane_id : wanted) {
+    const ProjectedRow* row = view_->find(pane_id);
+    bool is_coming = pending_ && pending_->pane->pane_id() == pane_id;
+    if (!row || is_coming || warm_.keep(pane_id)) continue;
+    auto pane = SessionPane::open(view_->brain(), *row, size_, OpenFor::Keeping, bell_,
+                                  publisher_.events());
+    if (!pane) continue;
+    warm_.evict(warm_limit_ - 1, wanted);
+    warm_.push(*std::move(pane));
+  }
+  warm_.evict(wanted.empty() ? 0 : warm_limit_, wanted);
+}
+
+// ---- Paused tabs ----
+
+static PanePlace place_of(const ProjectedRow& row) {
+  return {row.instance_uuid, row.space_id, row.tab_id, row.pane_id};
+}
+
+bool FarSession::is_paused(const ProjectedRow& row) const {
+  return paused_.find_pane_tab(view_->brain()->key, place_of(row));
+}
+
+std::vector<PanePlace> FarSession::places() const {
+  std::vector<PanePlace> places;
+  for (const ProjectedRow& row : view_->rows()) places.push_back(place_of(row));
+  return places;
+}
+
+void FarSession::tell_paused(SessionEvent::PauseResult result,
+                             std::optional<std::uint64_t> request) {
+  const std::string& source = view_->brain()->key;
+  const std::string& uuid = view_->brain()->instance_uuid();
+  publisher_.send(
+      {SessionEvent::PauseToggled{result, request, uuid, paused_.space_ids_for(source, uuid),
+                                  paused_.tab_ids_for(source, uuid)}});
+}
+
+}  // namespace corvel

@@ -1,0 +1,88 @@
+// What windows show of a brain's session: a row for each pane, and the tree of its
+// spaces, tabs and panes.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace corvel {
+
+/// Other titles of a pane, by which it can be found.
+struct PaneTitles {
+  std::optional<std::string> title;
+  std::optional<std::string> stripped;
+  std::optional<std::string> terminal;
+  friend bool operator==(const PaneTitles&, const PaneTitles&) = default;
+};
+
+struct ProjectedRow {
+  std::string instance_uuid;
+  std::string pane_id;
+  std::string space_id;
+  std::string tab_id;
+  std::string space_label;
+  std::string tab_label;
+  std::string title;
+  std::string directory;
+  std::string space_root;
+  /// Where the pane is on the machine that it leads on to.
+  std::optional<std::string> pane_detail;
+  /// Never null in a row that was built from a session.
+  std::shared_ptr<const PaneTitles> title_sources;
+
+  friend bool operator==(const ProjectedRow& a, const ProjectedRow& b);
+};
+/// Do both have the same other titles?
+bool show_same_content(const ProjectedRow& a, const ProjectedRow& b);
+
+struct PaneNode {
+  ProjectedRow row;
+  bool hidden = false;
+  /// The pane waits for the user, who may have looked at it already.
+  bool needs_you = false;
+  /// Nobody has looked yet.
+  bool open = false;
+  /// "dormant", "working", "unknown", "idle", "blocked", "error" or "done".
+  std::string state;
+  friend bool operator==(const PaneNode&, const PaneNode&) = default;
+};
+
+struct TabNode {
+  std::string id;
+  std::string label;
+  std::vector<PaneNode> panes;
+  friend bool operator==(const TabNode&, const TabNode&) = default;
+};
+
+struct SpaceNode {
+  std::string id;
+  std::string label;
+  std::string root;
+  std::vector<TabNode> tabs;
+  friend bool operator==(const SpaceNode&, const SpaceNode&) = default;
+};
+
+/// The session that a request is aimed at.
+struct Source {
+  /// The target key of its connection.
+  std::string target;
+  std::string instance_uuid;
+  /// That of the connection.
+  std::uint64_t epoch = 0;
+  friend bool operator==(const Source&, const Source&) = default;
+};
+
+/// Never changes once it is built.
+struct ProjectedSession {
+  Source source;
+  std::uint64_t revision = 0;
+  std::vector<SpaceNode> spaces;
+  /// The brain closes a space or a tab only as it was shown to the user.
+  bool safe_close = false;
+  /// Of the panes that aren't hidden, in the order of the session.
+  std::vector<ProjectedRow> rows;
+};
+
+}  // namespace corvel

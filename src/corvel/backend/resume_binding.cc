@@ -1,0 +1,88 @@
+#include "corvel/backend/resume_binding.h"
+
+#include <algorithm>
+
+#include "base/sha256.h"
+#include "base/trim.h"
+#include "base/utf8.h"
+#include "corvel/servers/pool_file.h"
+#include "corvel/servers/source.h"
+#include "headless/mux/local_mux.h"
+#include "headless/session/snapshot.h"
+
+namespace corvel {
+
+using headless::SourceKind;
+
+namespace {
+
+bool is_local(const SourceKind& source) {
+  return std::holds_alternative<headless::LocalMux>(source) ||
+         std::holds_alternative<headless::WslMux>(source);
+}
+
+/// Not blank, and without control characters.
+bool is_identity(std::string_view text) {
+  if (base::trim(text).empty()) return false;
+  while (!text.empty()) {
+    base::DecodedChar next = base::decode_char(text);
+    if (next.code < 0x20 || (next.code >= 0x7F && next.code <= 0x9F)) return false;
+    text.remove_prefix(next.length);
+  }
+  return true;
+}
+
+/// A brain of this machine that the window has no other name for.
+SourceKind local_source(const std::string& instance) {
+  auto usual = headless::mux_instance_name();
+  return headless::LocalMux{usual && *usual == instance ? std::string() : instance};
+}
+
+}  // namespace
+
+bool is_well_formed(const ResumeBinding& binding) {
+  bool is_place = std::holds_alternative<headless::FleetPlace>(binding.source);
+  return validate_source(binding.source) &&
+         binding.binding.has_value() != is_local(binding.source) &&
+         binding.revision.has_value() == is_place && is_identity(binding.pane) &&
+         is_identity(binding.uuid) && is_identity(binding.instance) && is_identity(binding.boot);
+}
+
+std::optional<ResumeBinding> resolve_resume_binding(const WorkerHandle& worker,
+                                                    const std::optional<SourceKind>& source,
+                                                    bool pinned, const ConnectedBrain& brain,
+                                                    const std::string& pane_id) {
+  if (worker.is_stopped() || brain.connection->is_lost()) return {};
+  const mux_proto::ServerHello& hello = brain.connection->server_hello();
+  ResumeBinding binding{.source = source.value_or(local_source(hello.instance)),
+                        .pinned = pinned,
+                        .instance = hello.instance,
+                        .uuid = hello.instance_uuid,
+                        .boot = hello.boot_id,
+                        .pane = pane_id};
+  if (auto target = worker.target()) {
+    binding.binding = base::sha256(server_binding_json(target->server));
+  } else if (!is_local(binding.source)) {
+    return {};
+  }
+  return binding;
+}
+
+bool matches_entry(const ResumeBinding& remembered, const ResumeBinding& opened,
+                   const std::vector<headless::PoolEntry>& pool) {
+  bool needs_pool = remembered.pinned || is_local(remembered.source);
+  return is_well_formed(remembered) && remembered == opened &&
+         (!needs_pool || pool_contains_source(pool, remembered.source));
+}
+
+bool matches_live_session(const ResumeBinding& binding, const ConnectedBrain& brain) {
+  const mux_proto::ServerHello& hello = brain.connection->server_hello();
+  auto session = brain.session->snapshot();
+  return binding.instance == hello.instance && binding.uuid == hello.instance_uuid &&
+         binding.boot == hello.boot_id && !brain.connection->is_lost() && session &&
+         std::ranges::any_of(session->panes, [&](const auto& pane) {
+           return pane->pane_id == binding.pane && !pane->dormant;
+         });
+}
+
+}  // namespace corvel

@@ -1,0 +1,35 @@
+// The loop that every worker ends in: runs one session until the window or the brain ends it.
+#pragma once
+#include <optional>
+
+#include "base/channel.h"
+#include "corvel/backend/far_session.h"
+#include "corvel/backend/resume_binding.h"
+
+namespace corvel {
+
+struct SessionStart {
+  OpenedSession session;
+  base::Receiver<FarCommand> commands;
+  base::Sender<SessionEvent> events;
+  CancelProbe cancelled;
+  /// Rung when the probe's answer changes.
+  std::shared_ptr<SessionBell> bell = std::make_shared<SessionBell>();
+
+  /// The terminal to begin with, which must still be there: the session ends otherwise.
+  std::optional<ResumeBinding> binding;
+  /// What was there before the connection was lost, without a binding.
+  FarSession::Carried carried;
+};
+
+struct SessionEnd {
+  /// The connection failed; else nobody wants the session any more.
+  bool lost = false;
+  /// The terminal to begin with was never shown.
+  bool binding_unused = false;
+  FarSession::Carried carried;
+};
+
+SessionEnd run_session_worker(SessionStart start);
+
+}  // namespace corvel

@@ -1,0 +1,39 @@
+// What the worker of a connection tells the window until its session runs, and last.
+#pragma once
+#include <string>
+#include <variant>
+
+#include "base/channel.h"
+#include "corvel/backend/connected_brain.h"
+#include "corvel/backend/far_command.h"
+#include "corvel/backend/session_event.h"
+
+namespace corvel {
+
+struct WorkerEvent {
+  /// Something to read while the user waits.
+  struct Status {
+    std::string text;
+  };
+  /// The connection is open and its session runs. A connection that was lost and found
+  /// again comes with new channels: nobody reads the old ones any more.
+  struct Attached {
+    /// The text key of the target, as pane keys carry it.
+    std::string key;
+    /// The connection's name for the user, unless they gave it another.
+    std::string label;
+    /// What the user's name for it is kept under.
+    std::string name;
+    BrainHandle brain;
+    base::Sender<FarCommand> commands;
+    base::Receiver<SessionEvent> events;
+  };
+  /// The worker has given up, for this reason, and is gone.
+  struct Failed {
+    std::string text;
+  };
+
+  std::variant<Status, Attached, Failed> what;
+};
+
+}  // namespace corvel
