@@ -1,0 +1,142 @@
+#include "corvel/appearance/appearance_menu.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "corvel/profile/warn.h"
+#include "vantor/window/window.h"
+
+namespace corvel {
+
+namespace {
+
+using appearance_menu::Settings;
+
+const Settings* settings(const vantor::App& app) {
+  return app.has_global<Settings>() ? &app.global<Settings>() : nullptr;
+}
+
+/// Once the update that changed the settings has ended.
+void update_windows(vantor::App& app, std::function<void(vantor::Window&)> update) {
+  app.defer([update = std::move(update)](vantor::App& app) {
+    for (const vantor::AnyWindowHandle& handle : app.window_handles()) {
+      // A window that was closed meanwhile needs nothing.
+      (void)app.update_window(handle.id, [&](vantor::Window& window, vantor::App&) {
+        update(window);
+        window.refresh();
+      });
+    }
+  });
+}
+
+/// Saves with `save(look)`, or where nothing can be saved sets the choice with `set(look)`.
+template <class Save, class Set>
+void choose(vantor::App& app, std::string_view run_only_message, Save save, Set set) {
+  std::optional<std::string> message =
+      app.update_global<Settings>([&](Settings& settings, vantor::App&) {
+        if (!settings.run_only) return save(settings.look);
+        set(settings.look);
+        return std::optional(fmt::format("{}: {}", run_only_message, *settings.run_only));
+      });
+  if (message) warn(*message);
+}
+
+std::optional<vantor::WindowAppearance> window_appearance(Tone tone) {
+  switch (tone) {
+    case Tone::System: return std::nullopt;
+    case Tone::Black: return vantor::WindowAppearance::Dark;
+    case Tone::White: return vantor::WindowAppearance::Light;
+  }
+  return std::nullopt;
+}
+
+void install_commands(vantor::App& app) {
+  using namespace corvel_appearance;
+  app.actions.add<OpenSettings>();
+  app.actions.add<ChooseBlack>();
+  app.actions.add<ChooseWhite>();
+  app.actions.add<FollowSystem>();
+  app.actions.add<ZoomIn>();
+  app.actions.add<ZoomOut>();
+  app.actions.add<ZoomReset>();
+
+  using vantor::App;
+  app.on_action<ChooseBlack>([](auto&, App& app) { appearance_set_tone(Tone::Black, app); });
+  app.on_action<ChooseWhite>([](auto&, App& app) { appearance_set_tone(Tone::White, app); });
+  app.on_action<FollowSystem>([](auto&, App& app) { appearance_set_tone(Tone::System, app); });
+  app.on_action<ZoomIn>([](auto&, App& app) { appearance_set_font_size(ZoomStep::In, app); });
+  app.on_action<ZoomOut>([](auto&, App& app) { appearance_set_font_size(ZoomStep::Out, app); });
+  app.on_action<ZoomReset>([](auto&, App& app) { appearance_set_font_size(ZoomStep::Reset, app); });
+
+  auto binding = [](std::string_view keys, vantor::UiAction action) {
+    return vantor::KeyBinding::create(keys, std::move(action)).value();
+  };
+  app.bind_keys({binding("cmd-=", ZoomIn{}), binding("cmd-+", ZoomIn{}),
+                 binding("cmd--", ZoomOut{}), binding("cmd-0", ZoomReset{})});
+}
+
+}  // namespace
+
+void install_appearance_and_keys(vantor::App& app, const base::Result<std::string>& config_dir) {
+  Settings settings;
+  if (config_dir) {
+    settings.look = load_appearance(*config_dir);
+    const PersistentAppearance& look = settings.look;
+    if (look.appearance_error || look.font_error)
+      warn(look.appearance_error ? *look.appearance_error : *look.font_error);
+  } else {
+    settings.run_only = config_dir.error().text;
+  }
+  app.set_global(std::move(settings));
+  install_commands(app);
+}
+
+Tone appearance_tone(const vantor::App& app) {
+  const Settings* known = settings(app);
+  return known ? known->look.tone : Tone::System;
+}
+
+float appearance_font_size(const vantor::App& app) {
+  const Settings* known = settings(app);
+  return known ? known->look.font_size.value_or(default_font_size) : default_font_size;
+}
+
+TerminalFace terminal_face_setting(const vantor::App& app) {
+  const Settings* known = settings(app);
+  if (!known || app.has_global<EmbeddedFontsNotice>()) return {};
+  const PersistentAppearance& look = known->look;
+  return {look.face, look.face == Face::FiraCode && look.ligatures};
+}
+
+std::optional<vantor::WindowAppearance> window_appearance_from_settings(const vantor::App& app) {
+  return window_appearance(appearance_tone(app));
+}
+
+void appearance_set_tone(Tone tone, vantor::App& app) {
+  Tone before = appearance_tone(app);
+  choose(
+      app, "Оформление действует только в этом запуске",
+      [&](PersistentAppearance& look) { return save_tone(look, tone); },
+      [&](PersistentAppearance& look) { look.tone = tone; });
+  if (tone == before) return;
+  update_windows(app, [tone](vantor::Window& window) {
+    window.set_appearance_preference(window_appearance(tone));
+  });
+}
+
+void appearance_set_font_size(ZoomStep step, vantor::App& app) {
+  float size = default_font_size;
+  if (step != ZoomStep::Reset) {
+    size = appearance_font_size(app) + (step == ZoomStep::In ? 1.0f : -1.0f);
+    size = std::clamp(size, smallest_font_size, largest_font_size);
+  }
+  choose(
+      app, "Размер шрифта действует только в этом запуске",
+      [&](PersistentAppearance& look) { return save_font_size(look, size); },
+      [&](PersistentAppearance& look) { look.font_size = size; });
+  update_windows(app, [](vantor::Window&) {});
+}
+
+}  // namespace corvel

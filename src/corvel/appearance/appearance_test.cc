@@ -1,0 +1,90 @@
+#include <gtest/gtest.h>
+
+#include "corvel/appearance/appearance_menu.h"
+#include "testing/temp_folder.h"
+#include "vantor/platform/fake/fake_platform.h"
+#include "vantor/window/open_window.h"
+
+namespace corvel {
+namespace {
+
+struct Page {
+  vantor::AnyElement render(vantor::Window&, vantor::EntityContext<Page>&) {
+    return vantor::make_element<vantor::EmptyElement>();
+  }
+};
+
+struct Client {
+  std::shared_ptr<vantor::FakePlatform> platform = std::make_shared<vantor::FakePlatform>();
+  std::shared_ptr<vantor::App> app = vantor::App::create(platform);
+  vantor::WindowId window =
+      vantor::open_window(
+          *app, {}, [](vantor::Window&, vantor::App& app) { return app.create_entity<Page>(); })
+          .value()
+          .id;
+
+  void dispatch(const vantor::UiAction& action) {
+    platform->active.reset();
+    app->update([&](vantor::App& app) { app.dispatch_action(action); });
+  }
+  int frames() {
+    platform->windows[0]->request_frame();
+    return platform->windows[0]->frames_drawn;
+  }
+};
+
+TEST(Appearance, ZoomIsSavedAndDrawsEveryWindowAgain) {
+  testing::TempFolder folder;
+  Client client;
+  install_appearance_and_keys(*client.app, folder.path());
+  int before = client.frames();
+  client.dispatch(corvel_appearance::ZoomIn{});
+  EXPECT_EQ(appearance_font_size(*client.app), 15);
+  EXPECT_EQ(client.frames(), before + 1);
+  EXPECT_EQ(load_appearance(folder.path()).font_size, 15);
+
+  for (int i = 0; i < 20; ++i) client.dispatch(corvel_appearance::ZoomOut{});
+  EXPECT_EQ(appearance_font_size(*client.app), 10);
+  client.dispatch(corvel_appearance::ZoomReset{});
+  EXPECT_EQ(load_appearance(folder.path()).font_size, std::nullopt);
+}
+
+TEST(Appearance, TheToneReachesWindowsThatAreOpenAndThoseToCome) {
+  testing::TempFolder folder;
+  Client client;
+  EXPECT_EQ(window_appearance_from_settings(*client.app), std::nullopt);
+  install_appearance_and_keys(*client.app, folder.path());
+  client.dispatch(corvel_appearance::ChooseBlack{});
+  EXPECT_EQ(client.platform->windows[0]->appearance_preference, vantor::WindowAppearance::Dark);
+  EXPECT_EQ(window_appearance_from_settings(*client.app), vantor::WindowAppearance::Dark);
+  client.dispatch(corvel_appearance::FollowSystem{});
+  EXPECT_EQ(client.platform->windows[0]->appearance_preference, std::nullopt);
+}
+
+TEST(Appearance, WithoutAConfigurationFolderChoicesHoldForThisRun) {
+  Client client;
+  install_appearance_and_keys(*client.app, base::fail(base::ErrorKind::NotFound, "no folder"));
+  ::testing::internal::CaptureStderr();
+  client.dispatch(corvel_appearance::ZoomIn{});
+  client.dispatch(corvel_appearance::ChooseWhite{});
+  EXPECT_EQ(::testing::internal::GetCapturedStderr(),
+            "Corvel: Размер шрифта действует только в этом запуске: no folder\n"
+            "Corvel: Оформление действует только в этом запуске: no folder\n");
+  EXPECT_EQ(appearance_font_size(*client.app), 15);
+  EXPECT_EQ(appearance_tone(*client.app), Tone::White);
+}
+
+TEST(Appearance, WithoutTheEmbeddedFontsTerminalsHaveTheSystemsFont) {
+  testing::TempFolder folder;
+  testing::write_file(folder / "terminal-font.json", R"({"face":"fira_code","ligatures":true})");
+  Client client;
+  install_appearance_and_keys(*client.app, folder.path());
+  EXPECT_EQ(terminal_face_setting(*client.app), (TerminalFace{Face::FiraCode, true}));
+  EXPECT_EQ(terminal_font({Face::FiraCode, true}).family.view(), "Corvel Embedded Mono F");
+  use_system_font_fallback(*client.app, "broken");
+  EXPECT_EQ(terminal_face_setting(*client.app), TerminalFace());
+  EXPECT_EQ(terminal_font(terminal_face_setting(*client.app)).family.view(), "Consolas");
+}
+
+}  // namespace
+}  // namespace corvel

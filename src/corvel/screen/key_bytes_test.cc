@@ -1,0 +1,189 @@
+#include "corvel/screen/key_bytes.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "headless/terminal/terminal.h"
+
+namespace corvel {
+namespace {
+
+using vantor::Keystroke;
+using vantor::PlatformKey;
+
+/// ESC is shown as "^[", another control character likewise.
+std::string seen(std::string_view bytes) {
+  std::string text;
+  for (char c : bytes) {
+    if (c == '\x7f')
+      text += "^?";
+    else if (static_cast<unsigned char>(c) < ' ')
+      text += {'^', static_cast<char>(c + '@')};
+    else
+      text += c;
+  }
+  return text;
+}
+
+PlatformKey code(std::uint32_t code) {
+  return {.kind = PlatformKey::Kind::VirtualKey, .code = code};
+}
+
+/// "ctrl-shift-a"; "a->b" types b.
+std::string press(std::string_view keystroke, const KeyModes& modes = {},
+                  KeyEvent event = KeyEvent::Press, PlatformKey key = {}) {
+  return seen(key_bytes(Keystroke::parse(keystroke).value(), event, key, modes));
+}
+
+TEST(KeyBytes, are_those_of_xterm) {
+  struct Case {
+    const char* key;
+    const char* bytes;
+    /// While the program wants application cursor keys, where that differs.
+    const char* application = nullptr;
+  };
+  const Case cases[] = {
+      {"up", "^[[A", "^[OA"},
+      {"left", "^[[D", "^[OD"},
+      {"home", "^[[H", "^[OH"},
+      {"end", "^[[F", "^[OF"},
+      {"ctrl-right", "^[[1;5C"},
+      {"shift-alt-up", "^[[1;4A"},
+      {"insert", "^[[2~"},
+      {"delete", "^[[3~"},
+      {"pageup", "^[[5~"},
+      {"ctrl-shift-pagedown", "^[[6;6~"},
+      {"f1", "^[OP"},
+      {"shift-f3", "^[[1;2R"},
+      {"f5", "^[[15~"},
+      {"ctrl-f12", "^[[24;5~"},
+      {"f20", "^[[34~"},
+      {"enter", "^M"},
+      {"alt-enter", "^[^M"},
+      {"escape", "^["},
+      {"tab", "^I"},
+      {"shift-tab", "^[[Z"},
+      {"backspace", "^?"},
+      {"ctrl-backspace", "^H"},
+      {"alt-backspace", "^[^?"},
+      {"ctrl-c", "^C"},
+      {"ctrl-shift-z", "^Z"},
+      {"ctrl-alt-x", "^[^X"},
+      {"ctrl-space", "^@"},
+      {"ctrl-[", "^["},
+      {"ctrl-\\", "^\\"},
+      {"ctrl-]", "^]"},
+      {"ctrl-/", "^_"},
+      {"ctrl-shift-_", "^_"},
+      {"ctrl-6", "^^"},
+      {"ctrl-8", "^?"},
+      {"ctrl-1", "1"},
+      {"alt-f", "^[f"},
+      {"alt-shift-f", "^[F"},
+      {"alt-.", "^[."},
+      // What types text arrives as text.
+      {"a", ""},
+      {"shift-a->A", ""},
+      {"space", ""},
+      {"ф->ф", ""},
+      // The system's own, and keys that no program knows.
+      {"alt-space", ""},
+      {"win-a", ""},
+      {"win-up", ""},
+      {"back", ""},
+      {"shift", ""},
+  };
+  for (const Case& c : cases) {
+    EXPECT_EQ(press(c.key), c.bytes) << c.key;
+    EXPECT_EQ(press(c.key, {.application_cursor = true}), c.application ? c.application : c.bytes)
+        << c.key;
+    EXPECT_EQ(press(c.key, {}, KeyEvent::Repeat), c.bytes) << c.key;
+    EXPECT_EQ(press(c.key, {}, KeyEvent::Release), "") << c.key;
+  }
+}
+
+TEST(KeyBytes, are_the_same_in_every_layout) {
+  // Where the Russian layout has "х", a US keyboard has "[".
+  EXPECT_EQ(press("ctrl-х", {}, KeyEvent::Press, code(0xDB)), "^[");
+  EXPECT_EQ(press("alt-ю", {}, KeyEvent::Press, code(0xBE)), "^[.");
+  EXPECT_EQ(press("alt-ю"), "^[ю") << "nobody knows where the key is";
+}
+
+TEST(KeyBytes, of_the_keypad_are_numbers_while_num_lock_is_on) {
+  PlatformKey plus = code(0x6B);
+  EXPECT_EQ(press("+->+", {.application_keypad = true}, KeyEvent::Press, plus), "");
+  EXPECT_EQ(press("+->+", {.num_lock = false}, KeyEvent::Press, plus), "");
+  EXPECT_EQ(press("+->+", {.application_keypad = true, .num_lock = false}, KeyEvent::Press, plus),
+            "^[Ok");
+}
+
+TEST(KeyBytes, follow_the_keyboard_protocol) {
+  const KeyModes one{.disambiguate = true};
+  const KeyModes events{.disambiguate = true, .report_events = true};
+  const KeyModes all{.disambiguate = true,
+                     .report_events = true,
+                     .report_alternates = true,
+                     .report_all_keys = true,
+                     .report_text = true};
+  struct Case {
+    const char* key;
+    KeyModes modes;
+    KeyEvent event;
+    const char* bytes;
+    std::uint32_t code = 0;
+  };
+  using enum KeyEvent;
+  const Case cases[] = {
+      // Only what was ambiguous changes.
+      {"escape", one, Press, "^[[27u"},
+      {"enter", one, Press, "^M"},
+      {"shift-enter", one, Press, "^[[13;2u"},
+      {"ctrl-i", one, Press, "^[[105;5u"},
+      {"tab", one, Press, "^I"},
+      {"alt-a", one, Press, "^[[97;3u"},
+      {"a", one, Press, ""},
+      {"up", one, Press, "^[[A"},
+      {"f1", one, Press, "^[[P"},
+      {"f3", one, Press, "^[[13~"},
+      {"f13", one, Press, "^[[57376u"},
+      {"ctrl-c->с", one, Press, "^[[99;5u", 'C'},
+      // Holding a key, and letting it go.
+      {"up", events, Repeat, "^[[1;1:2A"},
+      {"ctrl-up", events, Release, "^[[1;5:3A"},
+      {"a", events, Repeat, ""},
+      {"a", events, Release, "^[[97;1:3u"},
+      {"enter", events, Release, ""},
+      // Every key, with its text and its other names.
+      {"a", all, Press, "^[[97;1;97u", 'A'},
+      {"shift-a->A", all, Press, "^[[97:65;2;65u", 'A'},
+      {"shift-!->!", all, Press, "^[[49:33;2;33u", '1'},
+      {"a->ф", all, Press, "^[[1092::97;1;1092u", 'A'},
+      {"shift-a->Ф", all, Press, "^[[1092:1060:97;2;1060u", 'A'},
+      {"5->5", all, Press, "^[[57404;1;53u", 0x65},
+      {"enter", all, Press, "^[[13u"},
+      {"enter", all, Release, "^[[13;1:3u"},
+      {"space", all, Press, "^[[32;1;32u"},
+  };
+  for (const Case& c : cases) {
+    PlatformKey key = c.code ? code(c.code) : PlatformKey();
+    EXPECT_EQ(press(c.key, c.modes, c.event, key), c.bytes)
+        << c.key << ", event " << static_cast<int>(c.event);
+  }
+}
+
+TEST(KeyBytes, follow_what_the_program_switches_on) {
+  auto terminal = headless::Terminal::create(80, 24).value();
+  auto modes = [&](std::string_view output) {
+    terminal->lock()->feed_bytes(output, {});
+    return key_modes(terminal->lock()->term());
+  };
+  EXPECT_EQ(modes(""), KeyModes());
+  EXPECT_EQ(modes("\x1b[?1h\x1b="),
+            (KeyModes{.application_cursor = true, .application_keypad = true}));
+  EXPECT_EQ(modes("\x1b[?1l\x1b>\x1b[>9u"),
+            (KeyModes{.disambiguate = true, .report_all_keys = true}));
+  EXPECT_EQ(modes("\x1b[<u"), KeyModes());
+}
+
+}  // namespace
+}  // namespace corvel

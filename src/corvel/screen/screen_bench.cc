@@ -1,0 +1,118 @@
+// A frame of a terminal with 200 columns and 60 rows, from the change of the terminal to
+// the finished scene: everything but the GPU's part.
+//
+// `allocations` counts those of a frame: it must be 0.
+#include <benchmark/benchmark.h>
+#include <fmt/format.h>
+
+#include "corvel/screen/screen_canvas.h"
+#include "platform/text/embedded/embedded_fonts.h"
+#include "testing/allocations.h"
+#include "vantor/elements/canvas.h"
+#include "vantor/platform/fake/fake_platform.h"
+#include "vantor/window/open_window.h"
+#include "vantor/windows/text/direct_write_text_system.h"
+
+namespace corvel {
+namespace {
+
+constexpr int columns = 200;
+constexpr int rows = 60;
+
+struct Screen {
+  TerminalFace face;
+  std::shared_ptr<ScreenViewState> view = std::make_shared<ScreenViewState>();
+
+  explicit Screen(TerminalFace face) : face(face) {}
+
+  vantor::AnyElement render(vantor::Window& window, vantor::EntityContext<Screen>&) {
+    ScreenCanvas screen{
+        .metrics = cell_metrics(window, 14, 12, 12, face), .view = view, .smooth_caret = false};
+    return vantor::canvas([screen = std::move(screen)](
+                              const vantor::Bounds& bounds, vantor::Window& window,
+                              vantor::App& app) mutable { screen.paint(bounds, window, app); })
+        .size_full();
+  }
+};
+
+class Shown {
+ public:
+  explicit Shown(TerminalFace face) {
+    app_->text_system = std::make_shared<vantor::TextSystem>(
+        std::make_shared<vantor::DirectWriteTextSystem>(), vantor::fallback_fonts());
+    auto fonts = platform::text::embedded_fonts();
+    (void)app_->text_system->add_fonts({fonts.begin(), fonts.end()});
+    vantor::WindowOptions options{.bounds = vantor::WindowBounds{.bounds = {{}, {1800, 1250}}}};
+    window_ = open_window(*app_, options, [&](vantor::Window&, vantor::App& app) {
+                return app.create_entity<Screen>(face);
+              }).value();
+  }
+
+  /// The program prints, and the window shows it.
+  void frame(std::string_view output) {
+    terminal_->lock()->feed_bytes(output, {});
+    (void)window_.update(*app_, [&](Screen& screen, vantor::Window&, auto& cx) {
+      if (screen.view->sync(*terminal_->lock())) cx.notify();
+    });
+    platform_->windows.back()->request_frame({.must_present = true});
+  }
+
+ private:
+  std::shared_ptr<vantor::FakePlatform> platform_ = std::make_shared<vantor::FakePlatform>();
+  std::shared_ptr<vantor::App> app_ = vantor::App::create(platform_);
+  vantor::WindowHandle<Screen> window_;
+  std::unique_ptr<headless::Terminal> terminal_ = headless::Terminal::create(columns, rows).value();
+};
+
+/// Shows the outputs in turn.
+void measure(benchmark::State& state, const std::string& start, const std::string& first,
+             const std::string& second, TerminalFace face = {.face = Face::Hack}) {
+  Shown shown(face);
+  shown.frame(start);
+  for (int i = 0; i < 40; ++i) shown.frame(i % 2 ? second : first);
+  size_t before = testing::allocations();
+  for (int i = 0; auto _ : state) shown.frame(i++ % 2 ? second : first);
+  state.counters["allocations"] = static_cast<double>(testing::allocations() - before) /
+                                  static_cast<double>(state.iterations());
+}
+
+/// A screen full of text: words of 7 characters, each in a colour of its own.
+std::string page(int number, std::string_view letters) {
+  std::string text = "\x1b[H";
+  for (int row = 0; row < rows; ++row) {
+    if (row > 0) text += "\r\n";
+    for (int word = 0; word < columns / 8; ++word) {
+      text += fmt::format("\x1b[{}m", 31 + (row + word + number) % 6);
+      for (int i = 0; i < 7; ++i)
+        text += letters[(row * 7 + word * 3 + i + number) % letters.size()];
+      text += ' ';
+    }
+  }
+  return text + "\x1b[m";
+}
+
+constexpr std::string_view ascii = "abcdefghijklmnopqrstuvwxyz0123456789_-=>!&|:/";
+
+void cursor_moved(benchmark::State& state) {
+  measure(state, page(0, ascii), "\x1b[5;10H", "\x1b[7;20H");
+}
+BENCHMARK(cursor_moved)->Unit(benchmark::kMicrosecond);
+
+void one_row_changed(benchmark::State& state) {
+  measure(state, page(0, ascii), "\x1b[5;10Hmake: nothing to be done",
+          "\x1b[5;10Hmake: building all that");
+}
+BENCHMARK(one_row_changed)->Unit(benchmark::kMicrosecond);
+
+void all_rows_changed(benchmark::State& state) {
+  measure(state, "", page(0, ascii), page(1, ascii));
+}
+BENCHMARK(all_rows_changed)->Unit(benchmark::kMicrosecond);
+
+void all_rows_changed_with_ligatures(benchmark::State& state) {
+  measure(state, "", page(0, ascii), page(1, ascii), {.face = Face::FiraCode, .ligatures = true});
+}
+BENCHMARK(all_rows_changed_with_ligatures)->Unit(benchmark::kMicrosecond);
+
+}  // namespace
+}  // namespace corvel

@@ -1,0 +1,146 @@
+#include "corvel/screen/screen_painter.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace corvel {
+namespace {
+
+using vantor::Bounds;
+
+constexpr float selection_opacity = 0.26f;
+
+}  // namespace
+
+ScreenPainter::ScreenPainter(ScreenViewState& view, const CellMetrics& metrics,
+                             vantor::Window& window, vantor::DevicePoint offset)
+    : view_(view),
+      metrics_(metrics),
+      window_(window),
+      offset_(offset),
+      left_(static_cast<float>(metrics.origin_x) + static_cast<float>(offset.x)),
+      stamps_(window),
+      colors_(screen_colors(window.appearance(), view.content.look.colors)) {
+  view_.rows.check_key(metrics, colors_, window.text_system);
+}
+
+// ---- Places ----
+
+ScreenPainter::Edges ScreenPainter::edges(int row) const {
+  return {static_cast<int>(metrics_.row_top(row)) + offset_.y,
+          static_cast<int>(metrics_.row_top(row + 1)) + offset_.y};
+}
+
+Bounds ScreenPainter::place(std::uint32_t left, std::uint32_t right, int top, int bottom) const {
+  auto x = [&](std::uint32_t pixels) {
+    return (left_ + static_cast<float>(pixels)) / metrics_.scale;
+  };
+  auto y = [&](int pixels) { return static_cast<float>(pixels) / metrics_.scale; };
+  return Bounds::from_corners({x(left), y(top)}, {x(right), y(bottom)});
+}
+
+Bounds ScreenPainter::place(ColumnRange columns, int top, int bottom) const {
+  return place(columns.first * metrics_.cell_width, columns.end * metrics_.cell_width, top, bottom);
+}
+
+// ---- Rows ----
+
+void ScreenPainter::paint_background(const Bounds& bounds) {
+  window_.insert_quad(fill(bounds, to_color(colors_.background)));
+}
+
+void ScreenPainter::paint_rows(int count) {
+  // One layer for them all: whatever is of one kind can be drawn together.
+  window_.scene().push_layer();
+  count = std::min<int>(count, std::min(view_.rows.size(), view_.content.rows.size()));
+  for (int index = 0; index < count; ++index) {
+    const PaintedRow& row = view_.rows.built(index, view_.content.rows[index], window_.text_system);
+    const Edges row_edges = edges(index);
+    for (const PaintedRow::Box& box : row.boxes) {
+      int top = row_edges.top + box.top;
+      int bottom = box.height ? top + box.height : row_edges.bottom;
+      window_.insert_quad(fill(place(box.left, box.right, top, bottom), box.color));
+    }
+    paint_shapes(row, row_edges);
+    paint_text(row, row_edges);
+  }
+  window_.scene().pop_layer();
+}
+
+void ScreenPainter::paint_text(const PaintedRow& row, const Edges& edges) {
+  const auto base_line = static_cast<float>(edges.top + view_.rows.layout().base_line);
+  std::size_t next = 0;
+  for (const PaintedRow::GlyphRun& run : row.runs) {
+    for (; next < run.end; ++next) {
+      const PaintedRow::Glyph& glyph = row.glyphs[next];
+      stamps_.paint({left_ + glyph.x, base_line + glyph.y}, glyph.id, run.look);
+    }
+  }
+}
+
+void ScreenPainter::paint_shapes(const PaintedRow& row, const Edges& edges) {
+  if (row.shapes.empty()) return;
+  vantor::SpriteAtlas& atlas = *window_.platform_window->sprite_atlas();
+  const CellShapeSize size = view_.rows.layout().shape_size(edges.bottom - edges.top);
+  for (const PaintedRow::Shape& shape : row.shapes) {
+    if (auto tile = view_.shape_tiles.find(shape.character, size, atlas)) {
+      stamps_.paint_sprite({left_ + static_cast<float>(shape.left), static_cast<float>(edges.top)},
+                           *tile, shape.color);
+    }
+  }
+}
+
+// ---- What lies over the text ----
+
+void ScreenPainter::paint_selection() {
+  if (!view_.selection) return;
+  vantor::Hsla color = to_color(colors_.foreground);
+  color.alpha = selection_opacity;
+  for (int row = 0; row < std::ssize(view_.content.rows); ++row) {
+    ColumnRange columns = selected_columns(*view_.selection, row, view_.content.rows[row]);
+    if (columns.is_empty()) continue;
+    Edges row_edges = edges(row);
+    window_.insert_quad(fill(place(columns, row_edges.top, row_edges.bottom), color));
+  }
+}
+
+void ScreenPainter::paint_links() {
+  for (const LinkRanges& link : view_.links) {
+    for (const LinkRange& range : link) paint_link(range, view_.hovered_link == link);
+  }
+}
+
+void ScreenPainter::paint_link(const LinkRange& range, bool is_hovered) {
+  const headless::ScreenRow& row = view_.content.rows.at(range.row);
+  auto is_on_dark = [&](int column) { return is_dark(colors_.background_of(row.cells[column])); };
+  const int thickness =
+      std::max(1, static_cast<int>(std::round((is_hovered ? 2 : 1) * metrics_.scale)));
+  const int bottom = edges(range.row).bottom;
+  const int end = std::min<int>(range.end, std::ssize(row.cells));
+  for (int first = range.first, last = first; first < end; first = last) {
+    const bool is_dark = is_on_dark(first);
+    while (last < end && is_on_dark(last) == is_dark) ++last;
+    std::uint32_t color =
+        is_hovered ? (is_dark ? 0x59F0CA : 0x005C52) : (is_dark ? 0x85CFFF : 0x0C4BA9);
+    window_.insert_quad(fill(place(ColumnRange{first, last}, bottom - thickness, bottom),
+                             vantor::color_from_rgb_hex(color)));
+  }
+}
+
+void ScreenPainter::paint_caret(vantor::Instant now, bool is_smooth) {
+  const headless::ScreenCursor& cursor = view_.content.look.cursor;
+  Rgb color = colors_.foreground;
+  if (cursor.is_visible()) {
+    const auto& cells = view_.content.rows.at(*cursor.row).cells;
+    if (cursor.column < std::ssize(cells))
+      color = colors_.visible_on(colors_.background_of(cells[cursor.column]));
+  }
+  std::optional<Caret> caret = view_.caret.caret_geometry(cursor, metrics_, color, now, is_smooth);
+  if (!caret) return;
+  vantor::Point offset{static_cast<float>(offset_.x), static_cast<float>(offset_.y)};
+  caret->bounds.origin = caret->bounds.origin + offset * (1 / metrics_.scale);
+  window_.insert_quad(fill(caret->bounds, to_color(caret->color)));
+  if (caret->is_moving) window_.request_animation_frame();
+}
+
+}  // namespace corvel

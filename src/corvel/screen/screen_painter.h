@@ -1,0 +1,50 @@
+// The steps in which a screen is painted, for the terminal and for its small preview in the
+// settings.
+#pragma once
+#include "corvel/screen/glyph_stamps.h"
+#include "corvel/screen/screen_view_state.h"
+#include "vantor/window/window.h"
+
+namespace corvel {
+
+/// Lives for one frame.
+class ScreenPainter {
+ public:
+  /// All that is painted is moved by `offset`, in device pixels.
+  ScreenPainter(ScreenViewState& view, const CellMetrics& metrics, vantor::Window& window,
+                vantor::DevicePoint offset = {});
+
+  const ScreenColors& colors() const { return colors_; }
+
+  void paint_background(const vantor::Bounds& bounds);
+  /// The first rows with their text.
+  void paint_rows(int count);
+  void paint_selection();
+  void paint_links();
+  void paint_caret(vantor::Instant now, bool is_smooth);
+
+ private:
+  struct Edges {
+    int top = 0;
+    int bottom = 0;
+  };
+  Edges edges(int row) const;
+  /// From device pixels: `left` and `right` count from the first column.
+  vantor::Bounds place(std::uint32_t left, std::uint32_t right, int top, int bottom) const;
+  vantor::Bounds place(ColumnRange columns, int top, int bottom) const;
+
+  void paint_text(const PaintedRow& row, const Edges& edges);
+  void paint_shapes(const PaintedRow& row, const Edges& edges);
+  void paint_link(const LinkRange& range, bool is_hovered);
+
+  ScreenViewState& view_;
+  const CellMetrics& metrics_;
+  vantor::Window& window_;
+  const vantor::DevicePoint offset_;
+  /// Of the first column.
+  const float left_;
+  GlyphStamps stamps_;
+  const ScreenColors colors_;
+};
+
+}  // namespace corvel

@@ -1,0 +1,60 @@
+#include "corvel/screen/screen_view_state.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace corvel {
+
+using brindle_terminal::TermMode;
+
+bool ScreenViewState::sync(headless::TerminalState& terminal) {
+  const brindle_terminal::Term& term = terminal.term();
+  const Identity shown{.line_origin = terminal.line_origin(),
+                       .alternate_screen = any(term.mode() & TermMode::AlternateScreen),
+                       .display_offset = term.grid().display_offset()};
+  bool had_selection = false;
+  if (identity_ != shown) {
+    identity_ = shown;
+    had_selection = clear_selection();
+    caret.stop();
+  }
+
+  std::optional<headless::ExportResult> changes = export_screen(terminal, content);
+  if (!changes) return had_selection;
+  rows.apply_damage(*changes, content.rows.size());
+
+  auto is_changed = [&](size_t row) {
+    return changes->changed_rows.empty() || changes->changed_rows[row] != 0;
+  };
+  bool any_changed = changes->scrolled > 0;
+  for (size_t row = 0; row < content.rows.size(); ++row) {
+    if (!is_changed(row)) continue;
+    any_changed = true;
+    if (!selection) continue;
+    size_t anchor = selection->anchor.row;
+    size_t head = selection->head.value_or(selection->anchor).row;
+    if (row >= std::min(anchor, head) && row <= std::max(anchor, head)) clear_selection();
+  }
+  if (any_changed) {
+    links.clear();
+    hovered_link.reset();
+  }
+  return true;
+}
+
+bool ScreenViewState::clear_selection() {
+  selecting = false;
+  return std::exchange(selection, std::nullopt).has_value();
+}
+
+bool ScreenViewState::clear_hover() {
+  return std::exchange(hovered_link, std::nullopt).has_value();
+}
+
+void ScreenViewState::reset() {
+  clear_selection();
+  clear_hover();
+  caret.stop();
+}
+
+}  // namespace corvel

@@ -1,0 +1,61 @@
+// What a window keeps of the pane that it shows: the copy of its screen, the rows that are
+// built from it, the selection and the caret. Shared by the window's handlers and by the
+// canvas that paints it; main thread only.
+//
+//   if (view.sync(*terminal.lock())) ...draw again
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "corvel/screen/caret.h"
+#include "corvel/screen/screen_item.h"
+#include "corvel/screen/screen_rows.h"
+#include "corvel/screen/selection.h"
+#include "corvel/screen/shape_tiles.h"
+#include "headless/terminal/screen_content.h"
+
+namespace corvel {
+
+struct ScreenViewState {
+  headless::ScreenContent content;
+  ScreenRows rows;
+  ShapeTiles shape_tiles;
+  CaretMotion caret;
+
+  std::optional<ScreenSelection> selection;
+  /// A button is held that makes the selection.
+  bool selecting = false;
+
+  /// What can be opened, and which of it the pointer is on.
+  std::vector<LinkRanges> links;
+  std::optional<LinkRanges> hovered_link;
+
+  /// Takes over what has changed since the last time. The selection ends where its text
+  /// has changed or moved. False when there is nothing to draw again.
+  bool sync(headless::TerminalState& terminal);
+
+  /// Nothing may be drawn in place of the text: it is selected, pointed at or scrolled back to.
+  bool wants_plain_text() const {
+    return selection || hovered_link || (identity_ && identity_->display_offset != 0);
+  }
+
+  /// Returns whether there was one.
+  bool clear_selection();
+  /// Returns whether anything was marked under the pointer.
+  bool clear_hover();
+  /// For a pane that is put aside: all but its content goes.
+  void reset();
+
+ private:
+  /// Which part of which of its screens a terminal shows.
+  struct Identity {
+    std::uint64_t line_origin = 0;
+    bool alternate_screen = false;
+    int display_offset = 0;
+    friend bool operator==(const Identity&, const Identity&) = default;
+  };
+  std::optional<Identity> identity_;
+};
+
+}  // namespace corvel

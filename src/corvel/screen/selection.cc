@@ -1,0 +1,185 @@
+#include "corvel/screen/selection.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "base/utf8.h"
+#include "corvel/screen/screen_view_state.h"
+
+namespace corvel {
+namespace {
+
+using brindle_terminal::Flags;
+using headless::ScreenCell;
+using headless::ScreenRow;
+using vantor::MouseButton;
+
+/// Is this cell the right half of the character beside it?
+bool splits_character(const ScreenRow& row, int column) {
+  return column > 0 && column < std::ssize(row.cells) &&
+         any(row.cells[column].flags & Flags::WideSpacer) &&
+         any(row.cells[column - 1].flags & Flags::Wide);
+}
+
+/// Appends what can be copied of a row's cells.
+void append_text(const ScreenRow& row, ColumnRange columns, std::string& text) {
+  constexpr int tab_stop = 8;
+  int tab_end = 0;
+  for (int column = columns.first; column < columns.end; ++column) {
+    const ScreenCell& cell = row.cells[column];
+    // A tab is copied, and not the blanks that it moved over.
+    if (cell.is_spacer() || (cell.character == U' ' && column < tab_end)) continue;
+    tab_end = cell.character == U'\t' ? (column / tab_stop + 1) * tab_stop : 0;
+    base::append_char(text, cell.character ? cell.character : U' ');
+    if (cell.extra == 0) continue;
+    for (char32_t mark : row.extras[cell.extra - 1].zero_width) base::append_char(text, mark);
+  }
+}
+
+/// The place between cells that is nearest to the pointer.
+ScreenCellPlace nearest_boundary(const CellMetrics& metrics, ScreenCellPlace cell,
+                                 vantor::Point point) {
+  auto left = [&](int column) {
+    return static_cast<float>(metrics.column_left(column)) / metrics.scale;
+  };
+  int next = std::min<int>(cell.column + 1, metrics.cols);
+  bool is_in_right_half = point.x >= (left(cell.column) + left(next)) / 2;
+  return {cell.row, cell.column + is_in_right_half};
+}
+
+std::optional<ScreenCellPlace> selected_place(const CellMetrics& metrics, vantor::Point point,
+                                              bool is_block) {
+  std::optional<ScreenCellPlace> cell = pixel_to_cell(metrics, point);
+  if (!cell || is_block) return cell;
+  return nearest_boundary(metrics, *cell, point);
+}
+
+}  // namespace
+
+// ---- What is selected ----
+
+ColumnRange selected_columns(const ScreenSelection& selection, int row, const ScreenRow& content) {
+  if (!selection.head) return {};
+  auto [first, last] = std::minmax(selection.anchor, *selection.head);
+  if (row < first.row || row > last.row) return {};
+
+  const int length = static_cast<int>(content.cells.size());
+  ColumnRange columns{row == first.row ? first.column : 0, row == last.row ? last.column : length};
+  if (selection.is_block) {
+    auto [left, right] = std::minmax(first.column, last.column);
+    columns = {left, right + 1};
+  }
+  columns.end = std::min(columns.end, length);
+  if (columns.is_empty()) return {};
+  if (splits_character(content, columns.first)) --columns.first;
+  if (splits_character(content, columns.end)) ++columns.end;
+  return columns;
+}
+
+std::optional<std::string> selection_text_from_rows(const std::optional<ScreenSelection>& selection,
+                                                    std::span<const ScreenRow> rows) {
+  if (!selection || !selection->head) return std::nullopt;
+  auto [first, last] = std::minmax(selection->anchor.row, selection->head->row);
+  if (last >= std::ssize(rows)) return std::nullopt;
+
+  std::string text;
+  for (int row = first; row <= last; ++row) {
+    const ScreenRow& content = rows[row];
+    const ColumnRange columns = selected_columns(*selection, row, content);
+    const size_t start = text.size();
+    append_text(content, columns, text);
+    bool goes_on = content.wraps && !selection->is_block;
+    // What lies behind a line's end isn't part of it.
+    if (!goes_on && !selection->is_block && columns.end == std::ssize(content.cells))
+      text.resize(std::max(start, text.find_last_not_of(" \t") + 1));
+    if (row < last && !goes_on) text += '\n';
+  }
+  if (text.empty()) return std::nullopt;
+  return text;
+}
+
+// ---- The pointer ----
+
+std::optional<SelectionGesture> press_on_screen(ScreenViewState& view, const CellMetrics& metrics,
+                                                headless::Terminal& terminal,
+                                                const vantor::ButtonPress& press,
+                                                ActivePaneKey pane,
+                                                std::optional<ScreenItem> item) {
+  const vantor::Modifiers& held = press.modifiers;
+  const bool is_left = press.button == MouseButton::Left;
+  const bool is_reported =
+      is_left || press.button == MouseButton::Right || press.button == MouseButton::Middle;
+  // The click that brings a window to the front does nothing else.
+  if (!is_reported || held.platform || held.function || press.first_mouse) return std::nullopt;
+  std::optional<ScreenCellPlace> cell = pixel_to_cell(metrics, press.position);
+  if (!cell) return std::nullopt;
+
+  SelectionGesture gesture{.button = press.button,
+                           .press_point = press.position,
+                           .press_cell = *cell,
+                           .pane = std::move(pane)};
+  const bool opens_item = is_left && held == vantor::Modifiers{.control = true};
+  const bool is_ours = held.shift || (held.control && !held.alt);
+  if (!is_ours) gesture.report = mouse_report_context(*terminal.lock(), *cell, held);
+  if (!is_left && !gesture.report) return std::nullopt;
+  if (held.shift && held.alt) return std::nullopt;
+  if (opens_item) gesture.item = std::move(item);
+
+  if (is_left && !held.alt) {
+    ScreenCellPlace start = held.shift ? *cell : nearest_boundary(metrics, *cell, press.position);
+    view.selection = ScreenSelection{.anchor = start, .is_block = held.shift};
+    if (!held.shift) view.selection->head = start;
+    view.selecting = true;
+  }
+  return gesture;
+}
+
+bool drag_selection_to(SelectionGesture& gesture, ScreenViewState& view, const CellMetrics& metrics,
+                       vantor::Point point) {
+  constexpr float tremble = 2;
+  vantor::Point way = point - gesture.press_point;
+  bool has_left = pixel_to_cell(metrics, point) != gesture.press_cell ||
+                  std::abs(way.x) >= tremble || std::abs(way.y) >= tremble;
+  if (has_left) {
+    gesture.moved = true;
+    gesture.item.reset();
+    gesture.report.reset();
+  }
+  if (!gesture.moved || gesture.button != MouseButton::Left || !view.selection || !view.selecting)
+    return false;
+  auto place = selected_place(metrics, point, view.selection->is_block);
+  if (!place || place == view.selection->head) return false;
+  view.selection->head = place;
+  return true;
+}
+
+ReleaseOutcome finish_selection_gesture(SelectionGesture gesture, ScreenViewState& view,
+                                        const CellMetrics& metrics, headless::Terminal& terminal,
+                                        const vantor::ButtonRelease& release,
+                                        const ActivePaneKey& pane,
+                                        const std::optional<ScreenItem>& item) {
+  drag_selection_to(gesture, view, metrics, release.position);
+  const bool was_selecting = std::exchange(view.selecting, false);
+  if (gesture.pane != pane) return {};
+
+  if (gesture.moved) {
+    if (!was_selecting) return {};
+    if (auto text = selection_text_from_rows(view.selection, view.content.rows))
+      return CopyText{*std::move(text)};
+    return {};
+  }
+
+  if (was_selecting) view.selection.reset();  // nothing was marked
+  if (gesture.report) {
+    std::optional<ScreenCellPlace> cell = pixel_to_cell(metrics, release.position);
+    if (!cell || gesture.report != mouse_report_context(*terminal.lock(), *cell, release.modifiers))
+      return {};
+    auto bytes = encode_mouse_click(*gesture.report, release.button, *cell);
+    return bytes ? ReleaseOutcome(SendClick{*std::move(bytes)}) : ReleaseOutcome();
+  }
+  if (gesture.item && gesture.item == item) return OpenItem{*std::move(gesture.item)};
+  return {};
+}
+
+}  // namespace corvel

@@ -1,0 +1,97 @@
+#include "corvel/screen/terminal_glyphs.h"
+
+#include <algorithm>
+
+#include "base/utf8.h"
+#include "brindle_terminal/char_width.h"
+
+namespace corvel {
+
+static std::size_t count_characters(std::string_view utf8) {
+  return std::ranges::count_if(utf8, [](char byte) { return (byte & 0xC0) != 0x80; });
+}
+
+void TerminalGlyphs::forget() {
+  glyphs_.clear();
+  for (auto& letters : letters_) letters.fill({});
+  for (Texts& texts : texts_) texts.clear();
+}
+
+void TerminalGlyphs::use_font(const vantor::Font& font, float font_size) {
+  if (fonts_[PlainText] == font && font_size_ == font_size) return;
+  for (unsigned style = 0; style < styles; ++style) {
+    fonts_[style] = font;
+    if (style & BoldText) fonts_[style].weight = vantor::FontWeight::bold;
+    if (style & ItalicText) fonts_[style].style = vantor::FontStyle::Italic;
+  }
+  font_size_ = font_size;
+  forget();
+}
+
+std::span<const TerminalGlyphs::Glyph> TerminalGlyphs::find(char32_t character, unsigned style,
+                                                            vantor::WindowTextSystem& text_system) {
+  if (character >= letters_[style].size()) return find({&character, 1}, style, text_system);
+  if (letters_[style][character].count == unknown) {
+    Place place = shape({&character, 1}, style, text_system);
+    letters_[style][character] = place;
+  }
+  return at(letters_[style][character]);
+}
+
+std::span<const TerminalGlyphs::Glyph> TerminalGlyphs::find(std::u32string_view text,
+                                                            unsigned style,
+                                                            vantor::WindowTextSystem& text_system) {
+  if (auto known = texts_[style].find(text); known != texts_[style].end()) return at(known->second);
+  Place place = shape(text, style, text_system);
+  return at(texts_[style].emplace(text, place).first->second);
+}
+
+TerminalGlyphs::Place TerminalGlyphs::shape(std::u32string_view text, unsigned style,
+                                            vantor::WindowTextSystem& text_system) {
+  // Text that never comes again must not fill the memory.
+  constexpr std::size_t most_glyphs = 1 << 16;
+  if (glyphs_.size() > most_glyphs) forget();
+
+  utf8_.clear();
+  for (char32_t character : text) base::append_char(utf8_, character);
+  const vantor::TextRun run{.len = utf8_.size(), .font = fonts_[style]};
+  const auto line = text_system.layout_line(utf8_, font_size_, {&run, 1});
+  const vantor::FontId own_font = text_system.resolve_font(run.font);
+
+  const std::size_t first = glyphs_.size();
+  // Of the character at hand; the marks that stand on it belong to it.
+  std::size_t start_glyph = first;
+  std::size_t number = 0;
+  float start_x = 0;
+  bool is_foreign = false;
+  auto end_character = [&](float x) {
+    for (std::size_t i = start_glyph; i < glyphs_.size(); ++i) glyphs_[i].width = x - start_x;
+    start_glyph = glyphs_.size();
+    start_x = x;
+  };
+  for (const vantor::ShapedRun& shaped : line->runs) {
+    for (const vantor::ShapedGlyph& glyph : shaped.glyphs) {
+      const std::size_t at = count_characters(std::string_view(utf8_).substr(0, glyph.index));
+      const bool is_mark = at > 0 && brindle_terminal::char_width(text[at]) <= 0;
+      const bool begins = !is_mark && (at != number || glyphs_.size() == first);
+      // A mark that no font has would stand beside its character as a box.
+      constexpr vantor::GlyphId missing{0};
+      if (!begins && glyph.id == missing) continue;
+      if (begins) {
+        end_character(glyph.position.x);
+        number = at;
+        is_foreign = shaped.font_id != own_font;
+      }
+      glyphs_.push_back({.font = shaped.font_id,
+                         .id = glyph.id,
+                         .character = static_cast<std::uint16_t>(number),
+                         .is_emoji = glyph.is_emoji,
+                         .is_foreign = is_foreign,
+                         .offset = glyph.position - vantor::Point{start_x, 0}});
+    }
+  }
+  end_character(line->width);
+  return {static_cast<std::uint32_t>(first), static_cast<std::uint32_t>(glyphs_.size() - first)};
+}
+
+}  // namespace corvel
