@@ -2,11 +2,9 @@
 
 #include <fcntl.h>
 #include <sys/ioctl.h>
-#include <sys/wait.h>
 #include <termios.h>
 
 #include <cerrno>
-#include <csignal>
 #include <cstdlib>
 
 namespace platform {
@@ -38,8 +36,7 @@ Result<Descriptor> open_other_end(const Descriptor& terminal) {
 
 }  // namespace
 
-Result<std::unique_ptr<PseudoTerminal>> PseudoTerminal::start(ProcessStart program,
-                                                              TerminalSize size) {
+Result<PseudoTerminal> PseudoTerminal::start(ProcessStart program, TerminalSize size) {
   Descriptor terminal(posix_openpt(O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC));
   if (!terminal) return last_failure();
   Descriptor other_end = TRY(open_other_end(terminal));
@@ -47,13 +44,7 @@ Result<std::unique_ptr<PseudoTerminal>> PseudoTerminal::start(ProcessStart progr
   program.streams.fill(other_end.number());
   program.session = ProcessStart::Session::OfTerminal;
   Pipe stream = TRY(Pipe::create(std::move(terminal)));
-  pid_t process = TRY(start_process(program));
-  return std::unique_ptr<PseudoTerminal>(new PseudoTerminal(std::move(stream), process));
-}
-
-PseudoTerminal::~PseudoTerminal() {
-  kill();
-  (void)wait();
+  return PseudoTerminal(TRY(start_process(program)), std::move(stream));
 }
 
 Result<size_t> PseudoTerminal::read(std::span<char> buffer) const {
@@ -65,30 +56,6 @@ Result<size_t> PseudoTerminal::read(std::span<char> buffer) const {
 
 Result<> PseudoTerminal::resize(TerminalSize size) {
   return set_size(descriptor(), size);
-}
-
-Result<std::optional<int>> PseudoTerminal::ask(int flags) {
-  while (!exit_code_) {
-    int status = 0;
-    pid_t ended = waitpid(process_, &status, flags);
-    if (ended == 0) return std::nullopt;
-    if (ended > 0) exit_code_ = exit_code_of(status);
-    if (ended < 0 && errno != EINTR) return last_failure();
-  }
-  return exit_code_;
-}
-
-Result<std::optional<int>> PseudoTerminal::exit_code() {
-  return ask(WNOHANG);
-}
-
-Result<int> PseudoTerminal::wait() {
-  return *TRY(ask(0));
-}
-
-void PseudoTerminal::kill() {
-  // Once reaped, the number may belong to another process.
-  if (!exit_code_) ::kill(process_, SIGKILL);
 }
 
 }  // namespace platform

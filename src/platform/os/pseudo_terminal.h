@@ -1,16 +1,15 @@
 // A program on a terminal of its own, whose other end is held here: what the
 // program draws is read, what its user types is written.
 //
-//   auto shell = TRY(PseudoTerminal::start({.program = "/bin/sh", .environment = entries},
-//                                          {.columns = 80, .lines = 24}));
-//   shell->write_all("ls\n");
+//   PseudoTerminal shell = TRY(PseudoTerminal::start(
+//       {.program = "/bin/sh", .environment = entries}, {.columns = 80, .lines = 24}));
+//   shell.write_all("ls\n");
 #pragma once
-#include <memory>
-#include <optional>
 #include <span>
 #include <string_view>
 
 #include "platform/os/pipe.h"
+#include "platform/os/process.h"
 #include "platform/os/start_process.h"
 
 namespace platform {
@@ -21,14 +20,13 @@ struct TerminalSize {
 };
 
 /// One thread may read while another writes; the rest is for one thread at a
-/// time. When the object goes, the program is killed and reaped.
-class PseudoTerminal {
+/// time. A program may not end before its output is read. When it is killed, what
+/// else runs on its terminal is told that it hung up.
+class PseudoTerminal : public Process {
  public:
   /// The terminal becomes the program's three streams and its controlling
   /// terminal, whatever `program` says of those.
-  static base::Result<std::unique_ptr<PseudoTerminal>> start(ProcessStart program,
-                                                             TerminalSize size);
-  ~PseudoTerminal();
+  static base::Result<PseudoTerminal> start(ProcessStart program, TerminalSize size);
 
   /// What was drawn, waiting for the first byte; 0 once no program has the terminal any more.
   base::Result<size_t> read(std::span<char> buffer) const;
@@ -42,23 +40,10 @@ class PseudoTerminal {
   /// Tells the program, too.
   base::Result<> resize(TerminalSize size);
 
-  /// The exit code, or nothing while the program runs. Ended by a signal, a
-  /// program has 128 and the signal's number.
-  base::Result<std::optional<int>> exit_code();
-  /// Waits for the end. A program may wait for its output to be read.
-  base::Result<int> wait();
-  /// Ends the program at once. What else runs on the terminal is told that it hung up.
-  void kill();
-
-  pid_t id() const { return process_; }
-
  private:
-  PseudoTerminal(Pipe stream, pid_t process) : stream_(std::move(stream)), process_(process) {}
-  base::Result<std::optional<int>> ask(int flags);
+  PseudoTerminal(pid_t process, Pipe stream) : Process(process), stream_(std::move(stream)) {}
 
   Pipe stream_;
-  pid_t process_;
-  std::optional<int> exit_code_;
 };
 
 }  // namespace platform

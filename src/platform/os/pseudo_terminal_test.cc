@@ -9,7 +9,7 @@
 namespace platform {
 namespace {
 
-std::unique_ptr<PseudoTerminal> start_shell(std::string script, std::string folder = "") {
+PseudoTerminal start_shell(std::string script, std::string folder = "") {
   return PseudoTerminal::start({.program = "/bin/sh",
                                 .arguments = {"-c", std::move(script)},
                                 .environment = {"PATH=/usr/bin:/bin", "GREETING=hi"},
@@ -33,32 +33,29 @@ std::string read_until(const PseudoTerminal& terminal, std::string_view end) {
 TEST(PseudoTerminal, IsTheTerminalOfItsProgram) {
   testing::TempFolder folder;
   auto terminal = start_shell("pwd; stty size; echo $GREETING >/dev/tty; exit 3", folder.path());
-  EXPECT_EQ(read_until(*terminal, ""), folder.path() + "\r\n17 91\r\nhi\r\n");
-  EXPECT_EQ(terminal->wait().value(), 3);
-  EXPECT_EQ(terminal->exit_code().value(), 3);
+  EXPECT_EQ(read_until(terminal, ""), folder.path() + "\r\n17 91\r\nhi\r\n");
+  EXPECT_EQ(terminal.wait().value(), 3);
+  EXPECT_EQ(terminal.exit_code().value(), 3);
 }
 
 TEST(PseudoTerminal, TakesWhatIsTypedAndTellsNewSizes) {
   auto terminal =
       start_shell("trap 'stty size' WINCH; stty -echo; echo ready; read x; read x; echo \"<$x>\"");
-  read_until(*terminal, "ready");
-  EXPECT_EQ(terminal->exit_code().value(), std::nullopt);
-  ASSERT_TRUE(terminal->resize({.columns = 40, .lines = 10}));
+  read_until(terminal, "ready");
+  EXPECT_EQ(terminal.exit_code().value(), std::nullopt);
+  ASSERT_TRUE(terminal.resize({.columns = 40, .lines = 10}));
   ASSERT_TRUE(
-      terminal->write_all("first\nseconж\x7F"
-                          "d\n"));
-  EXPECT_TRUE(read_until(*terminal, "<second>").contains("10 40"));
-  ASSERT_TRUE(terminal->wait());
+      terminal.write_all("first\nseconж\x7F"
+                         "d\n"));
+  EXPECT_TRUE(read_until(terminal, "<second>").contains("10 40"));
+  ASSERT_TRUE(terminal.wait());
 }
 
 TEST(PseudoTerminal, ProgramIsKilledWithItsOwner) {
   auto terminal = start_shell("exec sleep 1000");
-  terminal->kill();
-  EXPECT_EQ(terminal->wait().value(), 128 + SIGKILL);
-  terminal = start_shell("exec sleep 1000");
-  pid_t id = terminal->id();
-  EXPECT_EQ(kill(id, 0), 0);
-  terminal.reset();
+  terminal.kill();
+  EXPECT_EQ(terminal.wait().value(), 128 + SIGKILL);
+  pid_t id = start_shell("exec sleep 1000").id();
   EXPECT_EQ(kill(id, 0), -1);
   EXPECT_FALSE(PseudoTerminal::start({.program = "/no/such/program"}, {}));
 }

@@ -1,0 +1,83 @@
+// One client's stream of a pane: what the client has got of the pane's output, and how
+// much more it takes.
+#pragma once
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "base/channel.h"  // base::Instant
+#include "mux_proto/frame.h"
+
+namespace brain {
+
+class Outbox;
+class Pane;
+
+class Attachment {
+ public:
+  /// The client gets the screen at once: it can't type before.
+  Attachment(std::shared_ptr<Pane> pane, Outbox& outbox, std::uint32_t stream, std::uint64_t client,
+             int history);
+  ~Attachment();
+  Attachment(const Attachment&) = delete;
+
+  // ---- From the client ----
+
+  void take(const mux_proto::Input& input);
+  void take(const mux_proto::Text& text);
+  void take(const mux_proto::Resize& resize);
+  void take(const mux_proto::Credit& credit);
+  void take(const mux_proto::Pause&) { paused_ = true; }
+  void take(const mux_proto::Resume& resume);
+  void take(const mux_proto::Refresh&);
+
+  // ---- To the client ----
+
+  /// Sends a little of what the client lacks. False when there is nothing to send now.
+  bool send_some(base::Instant now);
+  /// The stream has ended, and the client knows.
+  bool is_over() const { return over_; }
+
+  // ---- From the pane ----
+
+  void input_typed(std::uint64_t seq, std::uint64_t offset);
+  void input_dropped(std::uint64_t seq, std::uint32_t limit, std::string_view reason);
+  void resized();
+
+  /// Until when the pane should not write more, because this client would miss some of
+  /// it; the past when it need not wait.
+  base::Instant waits_until() const;
+  /// When to call send_some() at the latest; none where nothing is due.
+  std::optional<base::Instant> due() const;
+
+ private:
+  void send(const mux_proto::Message& message);
+  void send_screen();
+  void send_acks();
+
+  const std::shared_ptr<Pane> pane_;
+  Outbox& outbox_;
+  const std::uint32_t stream_;
+  const std::uint64_t client_;
+  const int history_;
+
+  std::uint64_t credit_ = 1 << 20;
+  bool paused_ = false;
+  bool wants_screen_ = true;
+  bool over_ = false;
+  std::uint64_t sent_ = 0;  // place in the pane's output
+  base::Instant last_sent_;
+
+  // For what was typed. They wait a moment for the echo, so that the client wakes once.
+  std::vector<mux_proto::InputAck> acks_;
+  base::Instant first_ack_;
+  std::uint64_t typed_ = 0;
+
+  std::uint32_t resize_gen_ = 0;
+  std::deque<mux_proto::Resized> resizes_;  // that the client hasn't heard of
+};
+
+}  // namespace brain

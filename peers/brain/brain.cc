@@ -1,0 +1,177 @@
+#include "peers/brain/brain.h"
+
+#include <poll.h>
+#include <sys/utsname.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "peers/brain/files.h"
+#include "peers/brain/requests.h"
+#include "platform/os/random.h"
+
+namespace brain {
+
+using base::Instant;
+using base::Result;
+
+namespace {
+
+constexpr int uuid_bytes = 16;
+
+Result<mux_proto::ServerHello> make_hello(const std::string& instance) {
+  utsname machine{};
+  uname(&machine);
+  return mux_proto::ServerHello{
+      .proto = mux_proto::our_version,
+      .features = {std::string(mux_proto::features::paste_fence),
+                   std::string(mux_proto::features::close_checked)},
+      .instance = instance,
+      .instance_uuid = TRY(platform::random_hex(uuid_bytes)),
+      .boot_id = TRY(platform::random_hex(uuid_bytes)),
+      .mux_version = std::string(Session::version),
+      .machine = {"linux", machine.machine, machine.nodename},
+  };
+}
+
+/// What one turn waits for.
+class Waiting {
+ public:
+  void add(int descriptor, short events) { entries_.push_back({descriptor, events, 0}); }
+  void until(std::optional<Instant> time) {
+    if (time) time_ = std::min(*time, time_.value_or(*time));
+  }
+  void wait() { poll(entries_.data(), entries_.size(), platform::poll_timeout(time_)); }
+  /// What happened at the next descriptor, in the order in which they were added.
+  short next() { return entries_[next_++].revents; }
+
+ private:
+  std::vector<pollfd> entries_;
+  std::optional<Instant> time_;
+  size_t next_ = 0;
+};
+
+}  // namespace
+
+Result<std::unique_ptr<Brain>> Brain::start(const std::string& instance,
+                                            StartProgram start_program) {
+  auto brain = std::unique_ptr<Brain>(
+      new Brain(TRY(MeetingPlace::take(instance)), TRY(platform::Wake::create()),
+                TRY(make_hello(instance)), std::move(start_program)));
+  brain->files_ = TRY(FileDesk::open([&wake = brain->wake_] { wake.set(); }));
+  return brain;
+}
+
+Brain::Brain(MeetingPlace place, platform::Wake wake, mux_proto::ServerHello hello,
+             StartProgram start_program)
+    : place_(std::move(place)),
+      wake_(std::move(wake)),
+      hello_(std::move(hello)),
+      session_(hello_.instance_uuid, std::move(start_program)) {}
+
+void Brain::run() {
+  while (order_ != Order::Stop) {
+    Order upgrade = Order::Upgrade;
+    if (order_.compare_exchange_strong(upgrade, Order::None)) {
+      for (const auto& client : clients_) client->dismiss_for_upgrade();
+    }
+    take_turn();
+  }
+  say_goodbye();
+}
+
+void Brain::take_turn() {
+  Instant now = Instant::clock::now();
+  Waiting waiting;
+  waiting.until(session_.reap(now));
+  waiting.add(wake_.descriptor().number(), POLLIN);
+  waiting.add(place_.listener().descriptor().number(), POLLIN);
+  for (const auto& client : clients_) {
+    waiting.add(client->descriptor().number(), client->wanted_events());
+  }
+  // Requests change the session's own list.
+  const std::vector<std::shared_ptr<Pane>> panes = session_.panes();
+  for (const auto& pane : panes) {
+    Pane::Wanted wanted = pane->wanted(now);
+    waiting.add(wanted.terminal, wanted.events);
+    waiting.add(wanted.end, POLLIN);
+    waiting.until(wanted.time);
+  }
+  waiting.wait();
+  now = Instant::clock::now();
+
+  if (waiting.next()) wake_.take();
+  bool has_callers = waiting.next();
+  for (const auto& client : clients_) {
+    if (waiting.next() & ~POLLOUT) client->read();
+  }
+  for (const auto& pane : panes) {
+    short terminal = waiting.next();
+    pane->serve(terminal, waiting.next(), now);
+  }
+  while (auto reply = files_->take_reply()) {
+    auto asker = std::ranges::find(clients_, reply->client, &Client::number);
+    if (asker != clients_.end()) (*asker)->send_frames(reply->frame);
+  }
+  session_.remove_ended();
+  publish();
+  for (const auto& client : clients_) client->write(now);
+  std::erase_if(clients_, [&](const auto& client) { return client->is_gone(now); });
+  if (has_callers) accept_clients();
+}
+
+void Brain::accept_clients() {
+  Host& host = *this;
+  while (auto socket = place_.listener().accept()) {
+    if (!socket->set_blocking(false)) continue;
+    clients_.push_back(std::make_unique<Client>(*std::move(socket), ++last_client_, host));
+  }
+}
+
+void Brain::answer(Client& client, mux_proto::Request request) {
+  if (is_file_request(request.method)) return files_->ask(client.number(), std::move(request));
+  Answer answer;
+  if (request.method == "session.subscribe") {
+    publish();
+    client.follows_session = true;
+    answer = session_.state();
+  } else {
+    answer = answer_request(session_, request.method, request.params);
+  }
+  client.send_frames(reply_frame(request.id, std::move(answer)));
+}
+
+/// Tells everybody who follows the session what changed in it.
+void Brain::publish() {
+  std::optional<json::Value> delta = session_.take_delta();
+  if (!delta) return;
+  std::string event = mux_proto::encode_control(
+      mux_proto::Event{++last_event_, "session.delta", *std::move(delta)});
+  for (const auto& client : clients_) {
+    if (client->follows_session) {
+      client->send(mux_proto::control_stream, mux_proto::Control{event});
+    }
+  }
+}
+
+void Brain::say_goodbye() {
+  constexpr std::string_view reason = "the brain was stopped";
+  place_.close();
+  session_.end_all(std::string(reason));
+  Instant now = Instant::clock::now();
+  for (const auto& client : clients_) {
+    client->write(now);
+    client->dismiss(reason);
+  }
+  // Shells save their history, and clients hear the reason.
+  while (true) {
+    now = Instant::clock::now();
+    for (const auto& client : clients_) client->write(now);
+    std::erase_if(clients_, [&](const auto& client) { return client->is_gone(now); });
+    std::optional<Instant> next = session_.reap(now);
+    if (!next && clients_.empty()) return;
+    poll(nullptr, 0, platform::poll_timeout(next.value_or(now + std::chrono::milliseconds(10))));
+  }
+}
+
+}  // namespace brain

@@ -1,0 +1,353 @@
+// A whole brain with real shells, and clients that reach it as Corvel does.
+#include "peers/brain/brain.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <functional>
+#include <thread>
+
+#include "base/base64.h"
+#include "headless/mux/local_mux.h"
+#include "headless/mux/open_pane.h"
+#include "headless/session/session_state.h"
+#include "headless/terminal/glass_pane.h"
+#include "headless/terminal/terminal_text.h"
+#include "peers/brain/shell.h"
+#include "platform/os/local_brain.h"
+#include "platform/os/network.h"
+#include "testing/temp_folder.h"
+
+namespace brain {
+namespace {
+
+using base::Instant;
+using headless::GlassPane;
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+constexpr const char* instance = "test";
+
+bool await(const std::function<bool()>& condition) {
+  for (Instant end = Instant::clock::now() + seconds(20); Instant::clock::now() < end;) {
+    if (condition()) return true;
+    std::this_thread::sleep_for(milliseconds(2));
+  }
+  return false;
+}
+
+std::string text_of(GlassPane& pane) {
+  std::string text;
+  auto terminal = pane.terminal().lock();
+  for (int row = 0; row < terminal->term().lines(); ++row) {
+    text += headless::row_text(terminal->term(), row) + "\n";
+  }
+  return text.substr(0, text.find_last_not_of('\n') + 1);
+}
+
+bool shows(GlassPane& pane, std::string_view text) {
+  bool shown = await([&] { return text_of(pane).contains(text); });
+  if (!shown) ADD_FAILURE() << "\"" << text << "\" is missing in:\n" << text_of(pane);
+  return shown;
+}
+
+/// One program that is connected, as Corvel is.
+struct Client {
+  Client() {
+    auto socket = headless::connect_local_mux(instance).value().socket;
+    auto [sender, receiver] = base::channel<headless::ConnectionNotice>(base::unbounded);
+    notices = std::move(receiver);
+    host.connection = headless::MuxConnection::connect(
+                          headless::socket_transport(std::move(socket)),
+                          mux_proto::ClientHello::create(instance), std::move(sender))
+                          .value();
+  }
+
+  json::Value ask(std::string_view method, json::Value params) {
+    auto reply = host.connection->request(method, std::move(params), seconds(20));
+    return reply ? *reply : json::Value(reply.error().text());
+  }
+  /// The pane of a new space.
+  std::string create_space() {
+    return *ask("space.create", json::Object{{"label", "Work"}})
+                .find("root_pane")
+                ->find_string("pane_id");
+  }
+  std::shared_ptr<GlassPane> open(const std::string& pane, headless::PaneSize size = {}) {
+    auto wake = std::make_shared<headless::WakeSignal>([] { return true; });
+    auto mirror = std::make_shared<GlassPane>(headless::PaneIdentity{.pane_id = pane}, size.cols,
+                                              size.rows, wake);
+    opened = open_pane(host, mirror, pane, size, 1, headless::OpenSize::Claim).value();
+    EXPECT_TRUE(await([&] { return mirror->attached_stream().has_value(); }));
+    return mirror;
+  }
+  void type(std::string_view keys) { EXPECT_TRUE(opened.link->send_input(keys)); }
+
+  base::Receiver<headless::ConnectionNotice> notices;
+  headless::PaneHost host{nullptr, std::make_shared<headless::PaneRegistry>(),
+                          std::make_shared<headless::ResendStore>()};
+  headless::OpenedPane opened;  // the last one
+};
+
+struct BrainTest : testing::Test {
+  BrainTest() {
+    setenv("HOME", home.path().c_str(), 1);
+    setenv("SHELL", "/bin/sh", 1);
+    brain = Brain::start(instance, start_shells({"PS1=> ", "PATH=/usr/bin:/bin"})).value();
+    thread = std::thread([this] { brain->run(); });
+  }
+  ~BrainTest() {
+    brain->stop();
+    thread.join();
+  }
+
+  testing::TempFolder home;
+  std::unique_ptr<Brain> brain;
+  std::thread thread;
+};
+
+TEST_F(BrainTest, ClientsShareAShellThatOutlivesThem) {
+  auto first = std::make_unique<Client>();
+  std::string pane = first->create_space();
+  auto shown = first->open(pane, {.cols = 60, .rows = 20});
+  first->type("echo $TERM $((6 * 7)); stty size; pwd\n");
+  shows(*shown, "xterm-256color 42\n20 60\n" + home.path() + "\n>");
+
+  Client second;
+  auto shown_too = second.open(pane, {.cols = 50, .rows = 10});
+  shows(*shown_too, "xterm-256color 42\n20 60");
+  EXPECT_TRUE(await([&] { return shown->terminal().size().columns == 50; }));
+  first->host.connection->shut_down();
+  first.reset();
+  second.type("clear; stty size\n");
+  shows(*shown_too, "10 50\n>");
+}
+
+TEST_F(BrainTest, ItsDeltasLeadToItsState) {
+  Client client;
+  Instant now = Instant::clock::now();
+  auto subscribe = [&] {
+    return headless::SessionState::from_value(client.ask("session.subscribe", json::Object{}), "",
+                                              now)
+        .value();
+  };
+  auto picture = [](const headless::SessionState& state) {
+    std::string text;
+    auto snapshot = decode_session_states(state);
+    for (const auto& space : snapshot->spaces) text += json::to_text(*space) + "\n";
+    for (const auto& tab : snapshot->tabs) text += json::to_text(*tab) + "\n";
+    for (const auto& pane : snapshot->panes) text += json::to_text(*pane) + "\n";
+    return text;
+  };
+  headless::SessionState followed = subscribe();
+  EXPECT_EQ(followed.instance(), client.host.connection->server_hello().instance_uuid);
+
+  json::Value created =
+      client.ask("space.create", json::Object{{"cwd", home.path()}, {"label", "Work"}});
+  EXPECT_TRUE(created.find("instead_of")->is_null());
+  std::string space = *created.find("workspace")->find_string("workspace_id");
+  std::string tab =
+      *client.ask("tab.create", json::Object{{"space", space}}).find("tab")->find_string("tab_id");
+  EXPECT_TRUE(client.ask("tab.rename", json::Object{{"tab", tab}, {"label", "Logs"}}).object());
+  EXPECT_TRUE(
+      client.ask("space.rename", json::Object{{"space", space}, {"label", "Play"}}).object());
+  auto pane = client.open(*created.find("root_pane")->find_string("pane_id"));
+  client.type(
+      "printf '\\033]0;A title\\a\\033]7501;state=blocked:kind=question\\a'; exec sleep 100\n");
+  headless::SessionState fresh = subscribe();
+  EXPECT_TRUE(await([&] { return picture(fresh = subscribe()).contains(R"("kind":"question")"); }));
+
+  while (followed.revision() < fresh.revision()) {
+    auto notice = client.notices.recv_until(Instant::clock::now() + seconds(10));
+    ASSERT_TRUE(notice);
+    auto& event = std::get<mux_proto::Event>(*notice);
+    EXPECT_EQ(event.kind, "session.delta");
+    EXPECT_TRUE(followed.apply_delta(event.data, now));
+  }
+  EXPECT_EQ(picture(followed), picture(fresh));
+  for (const char* expected : {"Play", "Logs", "A title"}) {
+    EXPECT_TRUE(picture(fresh).contains(expected)) << picture(fresh);
+  }
+}
+
+TEST_F(BrainTest, OnlyWhatAPersonSawIsClosed) {
+  Client client;
+  json::Value created = client.ask("space.create", json::Object{});
+  std::string space = *created.find("workspace")->find_string("workspace_id");
+  auto pane = client.open(*created.find("root_pane")->find_string("pane_id"));
+  shows(*pane, ">");
+  json::Value target =
+      json::Object{{"instance_uuid", client.host.connection->server_hello().instance_uuid},
+                   {"space", space},
+                   {"tab", nullptr}};
+  auto preview = [&] { return client.ask("session.close_preview", target); };
+  auto close = [&](const json::Value& plan) {
+    return client.ask("session.close_checked",
+                      json::Object{{"target", target}, {"digest", *plan.find("digest")}});
+  };
+  EXPECT_TRUE(await([&] { return json::write(preview()).contains(R"("status":"idle")"); }));
+  json::Value plan = preview();
+  EXPECT_EQ(plan.find("removes_space")->boolean(), true);
+
+  client.type("sleep 100\n");
+  EXPECT_TRUE(await([&] { return json::write(preview()).contains(R"("status":"working")"); }));
+  client.ask("tab.create", json::Object{{"space", space}});
+  EXPECT_TRUE(close(plan).string()->starts_with("stale_plan: ")) << json::write(close(plan));
+  EXPECT_EQ(close(preview()).find("panes")->array()->size(), 2);
+  EXPECT_TRUE(await([&] { return pane->end_text() == "the session was closed"; }));
+  EXPECT_TRUE(client.ask("session.close_preview", target).string()->starts_with("not_found: "));
+  EXPECT_EQ(client.ask("session.open", {}),
+            json::Value("unknown_verb: there is no request `session.open`"));
+}
+
+TEST_F(BrainTest, AShellThatEndsTakesItsTabAndSpaceAlong) {
+  Client client;
+  auto pane = client.open(client.create_space());
+  client.type("sleep 5 & echo last $((6 * 7)); exit 3\n");
+  EXPECT_TRUE(await([&] { return pane->end_text().has_value(); }));
+  EXPECT_EQ(pane->end_text(), "the shell has ended with code 3");
+  shows(*pane, "last 42");
+  json::Value state = client.ask("session.subscribe", json::Object{});
+  for (const char* list : {"workspaces", "tabs", "panes"}) {
+    EXPECT_TRUE(state.find("snapshot")->find(list)->array()->empty()) << json::write(state);
+  }
+  client.open(client.create_space());
+}
+
+TEST_F(BrainTest, AnUpgradeLosesAndRepeatsNoKey) {
+  Client before;
+  std::string pane_id = before.create_space();
+  auto pane = before.open(pane_id);
+  before.type("stty -echo; cat > typed; exit\n");
+  shows(*pane, "cat > typed");
+  std::string expected;
+  auto type = [&](headless::PaneLink& link, int from, int to) {
+    for (int i = from; i < to; ++i) {
+      std::string line = fmt::format("{}\n", i);
+      expected += line;
+      EXPECT_TRUE(link.send_input(line));
+    }
+  };
+  type(*before.opened.link, 0, 500);
+  brain->upgrade();
+  type(*before.opened.link, 500, 1000);
+  EXPECT_TRUE(await([&] { return before.host.connection->is_lost(); }));
+  EXPECT_TRUE(pane->is_input_paused());
+  type(*before.opened.link, 1000, 1010);
+
+  Client after;
+  after.host.resend = before.host.resend;
+  auto again = after.open(pane_id);
+  type(*after.opened.link, 1010, 1500);
+  after.type("\x04");
+  EXPECT_TRUE(await([&] { return again->end_text().has_value(); }));
+  std::string typed = testing::read_file(home / "typed");
+  auto place = std::ranges::mismatch(typed, expected).in1 - typed.begin();
+  EXPECT_TRUE(typed == expected) << "wrong from here on: " << typed.substr(place, 40);
+}
+
+TEST_F(BrainTest, NothingThatAClientSendsHarmsTheOthers) {
+  Client good;
+  auto pane = good.open(good.create_space());
+  const std::string hello =
+      encode_frame(mux_proto::Hello{mux_proto::ClientHello::create(instance).to_json()}, 0);
+  const std::string open = encode_frame(mux_proto::Open{R"({"pane":"p3"})"}, 2);
+  struct Case {
+    const char* name;
+    std::string bytes;
+    std::string answer;
+  };
+  const Case cases[] = {
+      {"garbage", "GET / HTTP/1.1\r\n\r\n", "over the limit"},
+      {"no hello first", open, "a frame came before the hello"},
+      {"a hello in no JSON", encode_frame(mux_proto::Hello{"{"}, 0), "unreadable hello"},
+      {"a version from the future", encode_frame(mux_proto::Hello{R"({"proto":[3,0]})"}, 0),
+       "the other side speaks 3.0"},
+      {"a length over the limit", hello + std::string("\2\0\0\0\x21\1\0\0\2", 9),
+       "a frame of 33554433 bytes is over the limit"},
+      {"a kind that nobody knows", hello + mux_proto::encode_raw_frame(2, 7, ""), "0x07"},
+      {"a record that ends early", hello + open + mux_proto::encode_raw_frame(2, 35, "abc"),
+       "ended before its gen"},
+      {"text in no UTF-8", hello + open + mux_proto::encode_raw_frame(2, 34, "12345678\1\xff"),
+       "is not UTF-8"},
+      {"half a frame",
+       hello + open + encode_frame(mux_proto::Input{9, "echo never\n"}, 2).substr(0, 25), ""},
+      {"a request in no JSON", hello + encode_frame(mux_proto::Control{"{"}, 1), ""},
+      {"a pane that isn't there", hello + encode_frame(mux_proto::Open{R"({"pane":"x"})"}, 9),
+       "there is no pane `x`"},
+      {"all credit there is",
+       hello + open + encode_frame(mux_proto::Credit{~0U}, 2) +
+           encode_frame(mux_proto::Credit{~0U}, 2),
+       ""},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    auto socket =
+        platform::network().connect(brain->socket(), Instant::clock::now() + seconds(5)).value();
+    (void)socket.write_all(c.bytes);
+    socket.shut_down(platform::Socket::Ways::Sending);
+    std::string answer;
+    std::array<char, 4096> buffer;
+    for (size_t count; (count = socket.read(buffer).value_or(0)) > 0;)
+      answer.append(buffer.data(), count);
+    EXPECT_TRUE(answer.starts_with(mux_proto::first_line));
+    EXPECT_TRUE(answer.contains(c.answer)) << answer;
+  }
+  good.type("echo still $((6 * 7))\n");
+  shows(*pane, "still 42");
+  EXPECT_FALSE(text_of(*pane).contains("never"));
+}
+
+TEST_F(BrainTest, FilesAreShownButLinksAreNot) {
+  Client client;
+  testing::write_file(home / "notes.txt", "hello");
+  ASSERT_EQ(symlink("notes.txt", (home / "link").c_str()), 0);
+  auto stat = [&](const std::string& path) {
+    json::Value reply = client.ask("fs.stat", json::Object{{"path", path}});
+    if (!reply.object()) return json::write(reply);
+    EXPECT_EQ(reply.find("safe_preview")->boolean(), true);
+    const std::string* kind = reply.find_string("kind");
+    return *reply.find_string("path") + " " + (kind ? *kind : "missing");
+  };
+  EXPECT_EQ(stat("~"), home.path() + " dir");
+  EXPECT_EQ(stat(home / "notes.txt"), home / "notes.txt file");
+  EXPECT_EQ(stat(home / "link"), home / "link link");
+  EXPECT_EQ(stat(home / "nothing/here"), home / "nothing/here missing");
+  EXPECT_EQ(stat("notes.txt"), R"("failed: the path is not absolute")");
+
+  auto read = [&](const std::string& name, int limit) {
+    return json::write(
+        client.ask("fs.preview", json::Object{{"path", home / name}, {"limit", limit}}));
+  };
+  EXPECT_EQ(read("notes.txt", 100),
+            R"({"safe_preview":true,"size":5,"truncated":false,"data":"aGVsbG8="})");
+  EXPECT_EQ(read("notes.txt", 1),
+            R"({"safe_preview":true,"size":5,"truncated":true,"data":"aA=="})");
+  EXPECT_TRUE(read("link", 100).starts_with(R"("failed: )")) << read("link", 100);
+  EXPECT_TRUE(read("", 100).starts_with(R"("failed: )")) << read("", 100);
+}
+
+TEST(MeetingPlace, BelongsToOneBrainAndIsPrivate) {
+  testing::TempFolder home;
+  setenv("HOME", home.path().c_str(), 1);
+  platform::BrainPlace where = platform::brain_place(instance);
+  ASSERT_TRUE(platform::create_folders(where.private_folders.back()));
+  chmod(where.private_folders.back().c_str(), 0755);
+  testing::write_file(where.socket, "left by a brain that was killed");
+  {
+    auto place = MeetingPlace::take(instance);
+    ASSERT_TRUE(place) << place.error().text;
+    EXPECT_EQ(platform::disk().info(where.private_folders.back())->mode, 0700);
+    EXPECT_EQ(platform::disk().info(where.socket)->mode, 0600);
+    EXPECT_EQ(MeetingPlace::take(instance).error().text, "a brain 'test' is running already");
+    EXPECT_TRUE(MeetingPlace::take("other"));
+  }
+  EXPECT_TRUE(MeetingPlace::take(instance));
+}
+
+}  // namespace
+}  // namespace brain

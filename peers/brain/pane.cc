@@ -1,0 +1,137 @@
+#include "peers/brain/pane.h"
+
+#include <fmt/format.h>
+#include <poll.h>
+
+#include <algorithm>
+#include <array>
+#include <tuple>
+#include <utility>
+
+#include "peers/brain/attachment.h"
+
+namespace brain {
+
+using base::Instant;
+
+/// How long after output the pane's folder and title are looked at. A terminal that
+/// nobody has open is looked at again as often.
+static constexpr std::chrono::milliseconds look_delay{100};
+
+Pane::Pane(std::unique_ptr<Program> program, platform::TerminalSize size, headless::PaneInfo info)
+    : program_(std::move(program)), info_(std::move(info)), screen_(size) {}
+
+// ---- For clients ----
+
+void Pane::detach(Attachment* attachment) {
+  std::erase(attachments_, attachment);
+  input_.forget(attachment);
+}
+
+void Pane::type(Input input, std::uint64_t typist) {
+  if (end_text_) return input.from->input_dropped(input.seq, 0, *end_text_);
+  input_.add(std::move(input), typist);
+  write_input();
+}
+
+bool Pane::resize(platform::TerminalSize size, CellSize cell) {
+  if (end_text_ || !screen_.resize(size, cell)) return false;
+  program_->resize(size);
+  for (Attachment* attachment : attachments_) attachment->resized();
+  return true;
+}
+
+// ---- For the loop ----
+
+Pane::Wanted Pane::wanted(Instant now) const {
+  Wanted wanted;
+  if (end_text_) return wanted;
+  auto look_again = [&](std::optional<Instant> time) {
+    if (time) wanted.time = std::min(*time, wanted.time.value_or(*time));
+  };
+  Instant held_until;
+  for (const Attachment* attachment : attachments_) {
+    held_until = std::max(held_until, attachment->waits_until());
+    look_again(attachment->due());
+  }
+  if (held_until <= now) {
+    wanted.events = POLLIN;
+  } else {
+    look_again(held_until);
+  }
+  if (!input_.empty()) wanted.events |= POLLOUT;
+  if (now < quiet_until_) {
+    look_again(quiet_until_);
+  } else if (wanted.events != 0) {
+    wanted.terminal = program_->terminal().number();
+  }
+  wanted.end = program_->end().number();
+  look_again(next_look_);
+  return wanted;
+}
+
+void Pane::serve(short terminal_events, bool has_ended, Instant now) {
+  if (end_text_) return;
+  if (terminal_events & POLLOUT) write_input();
+  if (terminal_events & ~POLLOUT) read_output(now);
+  if (next_look_ && now >= *next_look_) look_around();
+  if (has_ended) {
+    // What the program wrote last. Others may hold on to its terminal for ever.
+    constexpr int most_reads = 64;
+    for (int i = 0; i < most_reads && read_output(now); ++i) {
+    }
+    int code = program_->exit_code().value_or(0);
+    end(code == 0 ? "the shell has ended" : fmt::format("the shell has ended with code {}", code));
+  }
+}
+
+/// False when there was nothing.
+bool Pane::read_output(Instant now) {
+  std::array<char, longest_read> buffer;
+  auto count = program_->read(buffer);
+  if (!count) return false;
+  if (*count == 0) {
+    quiet_until_ = now + look_delay;
+    return false;
+  }
+  std::string_view output(buffer.data(), *count);
+  screen_.feed(output);
+  output_.append(output);
+  if (!next_look_) next_look_ = now + look_delay;
+  if (std::string answers = screen_.take_answers(); !answers.empty()) {
+    input_.add_answer(std::move(answers));
+    write_input();
+  }
+  return true;
+}
+
+void Pane::write_input() {
+  input_.write_to(*program_, screen_.takes_bracketed_paste());
+}
+
+void Pane::look_around() {
+  next_look_.reset();
+  const auto before = std::tuple(info_.cwd, info_.foreground_cwd, info_.at_prompt,
+                                 info_.terminal_title, info_.program_status);
+  Program::Activity activity = program_->activity();
+  auto known = [](std::string_view text) {
+    return text.empty() ? std::optional<std::string>() : std::string(text);
+  };
+  info_.cwd = known(activity.folder);
+  info_.foreground_cwd = known(activity.foreground_folder);
+  info_.at_prompt = activity.at_prompt;
+  info_.terminal_title = info_.terminal_title_stripped = known(screen_.window_title());
+  info_.program_status = screen_.status();
+  if (before != std::tie(info_.cwd, info_.foreground_cwd, info_.at_prompt, info_.terminal_title,
+                         info_.program_status)) {
+    changed_ = true;
+  }
+}
+
+std::unique_ptr<Program> Pane::end(std::string reason) {
+  end_text_ = std::move(reason);
+  input_.refuse_all(*end_text_);
+  return std::move(program_);
+}
+
+}  // namespace brain

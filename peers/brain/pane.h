@@ -1,0 +1,74 @@
+// One program with its terminal, and everybody who watches it.
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/channel.h"  // base::Instant
+#include "headless/session/pane_info.h"
+#include "peers/brain/input_queue.h"
+#include "peers/brain/output_log.h"
+#include "peers/brain/program.h"
+#include "peers/brain/screen.h"
+
+namespace brain {
+
+class Pane {
+ public:
+  static constexpr size_t longest_read = 64 << 10;
+
+  Pane(std::unique_ptr<Program> program, platform::TerminalSize size, headless::PaneInfo info);
+
+  /// What the session state tells of the pane.
+  const headless::PaneInfo& info() const { return info_; }
+  const Screen& screen() const { return screen_; }
+  const OutputLog& output() const { return output_; }
+  /// Why the pane is over; none while it lives.
+  const std::optional<std::string>& end_text() const { return end_text_; }
+
+  // ---- For the clients that watch it ----
+
+  void attach(Attachment* attachment) { attachments_.push_back(attachment); }
+  void detach(Attachment* attachment);
+  void type(Input input, std::uint64_t typist);
+  /// Returns false for a size that no terminal has.
+  bool resize(platform::TerminalSize size, CellSize cell);
+
+  // ---- For the loop ----
+
+  /// What to wait for, as poll() takes it: the terminal and the program's end.
+  struct Wanted {
+    int terminal = -1;
+    short events = 0;
+    int end = -1;
+    /// Look again then, whatever happens.
+    std::optional<base::Instant> time;
+  };
+  Wanted wanted(base::Instant now) const;
+  void serve(short terminal_events, bool has_ended, base::Instant now);
+
+  /// Ends the pane for a reason and gives away its program, which may still run.
+  std::unique_ptr<Program> end(std::string reason);
+
+  /// Has `info` changed since the last call?
+  bool take_change() { return std::exchange(changed_, false); }
+
+ private:
+  bool read_output(base::Instant now);
+  void write_input();
+  void look_around();
+
+  std::unique_ptr<Program> program_;
+  headless::PaneInfo info_;
+  Screen screen_;
+  OutputLog output_;
+  InputQueue input_;
+  std::vector<Attachment*> attachments_;
+  std::optional<std::string> end_text_;
+  base::Instant quiet_until_;  // nobody has the terminal's other end open
+  bool changed_ = false;
+  std::optional<base::Instant> next_look_;
+};
+
+}  // namespace brain

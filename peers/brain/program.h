@@ -1,0 +1,51 @@
+// What runs in a pane: a shell on a terminal of its own (shell.h), or what a
+// benchmark puts in its place. Nothing here ever waits.
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+#include "platform/os/descriptor.h"
+#include "platform/os/pseudo_terminal.h"
+
+namespace brain {
+
+class Program {
+ public:
+  virtual ~Program() = default;
+
+  /// Readable when there is output, writable when there is room for input.
+  virtual const platform::Descriptor& terminal() const = 0;
+  /// Readable once the program has ended.
+  virtual const platform::Descriptor& end() const = 0;
+
+  /// "Would block" when there is nothing yet; 0 when nothing will come any more.
+  virtual base::Result<size_t> read(std::span<char> buffer) = 0;
+  /// Takes what there is room for, or "would block".
+  virtual base::Result<size_t> write(std::string_view bytes) = 0;
+
+  virtual void resize(platform::TerminalSize) {}
+  /// Tells the program that its terminal is gone. It may take a moment to end.
+  virtual void hang_up() {}
+  /// None while it runs.
+  virtual std::optional<int> exit_code() { return {}; }
+
+  /// What the person would see in the shell now.
+  struct Activity {
+    /// Where the shell is, and what runs in it; empty where that can't be seen.
+    std::string folder;
+    std::string foreground_folder;
+    bool at_prompt = false;
+  };
+  virtual Activity activity() { return {}; }
+};
+
+/// Starts what runs in a new pane. An empty folder means the user's own.
+using StartProgram = std::function<base::Result<std::unique_ptr<Program>>(
+    const std::string& folder, platform::TerminalSize size)>;
+
+}  // namespace brain

@@ -1,0 +1,112 @@
+#include "peers/brain/shell.h"
+
+#include <fmt/format.h>
+#include <pwd.h>
+#include <signal.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <filesystem>
+
+#include "platform/os/environment.h"
+
+namespace brain {
+namespace {
+
+using base::Result;
+using platform::Descriptor;
+using platform::PseudoTerminal;
+
+/// They tell of the terminal in which the brain was started.
+constexpr std::array<std::string_view, 10> foreign_variables = {
+    "TERM",        "COLORTERM", "TERM_PROGRAM", "TERM_PROGRAM_VERSION",
+    "VTE_VERSION", "WINDOWID",  "TMUX",         "TMUX_PANE",
+    "COLUMNS",     "LINES"};
+
+/// Reads or writes as often as it takes to get past interruptions.
+template <class Call>
+Result<size_t> transfer(Call call) {
+  while (true) {
+    ssize_t count = call();
+    if (count >= 0) return static_cast<size_t>(count);
+    if (errno != EINTR) return platform::last_failure();
+  }
+}
+
+std::string folder_of(pid_t process) {
+  std::error_code error;
+  return std::filesystem::read_symlink(fmt::format("/proc/{}/cwd", process), error).string();
+}
+
+class Shell : public Program {
+ public:
+  Shell(PseudoTerminal terminal, Descriptor end)
+      : terminal_(std::move(terminal)), end_(std::move(end)) {}
+
+  const Descriptor& terminal() const override { return terminal_.descriptor(); }
+  const Descriptor& end() const override { return end_; }
+
+  Result<size_t> read(std::span<char> buffer) override {
+    auto count = transfer([&] { return ::read(number(), buffer.data(), buffer.size()); });
+    // How the system says that nobody has the terminal any more.
+    if (!count && count.error().number == EIO) return 0;
+    return count;
+  }
+  Result<size_t> write(std::string_view bytes) override {
+    return transfer([&] { return ::write(number(), bytes.data(), bytes.size()); });
+  }
+
+  void resize(platform::TerminalSize size) override {
+    (void)terminal_.resize(size);  // a shell that has just ended needs none
+  }
+  void hang_up() override {
+    if (!exit_code()) killpg(terminal_.id(), SIGHUP);
+  }
+  std::optional<int> exit_code() override { return terminal_.exit_code().value_or(std::nullopt); }
+
+  Activity activity() override {
+    pid_t foreground = tcgetpgrp(number());
+    return {folder_of(terminal_.id()), folder_of(foreground), foreground == terminal_.id()};
+  }
+
+ private:
+  int number() const { return terminal_.descriptor().number(); }
+
+  PseudoTerminal terminal_;
+  Descriptor end_;
+};
+
+std::string shell_path() {
+  if (auto chosen = platform::environment_variable("SHELL");
+      chosen && access(chosen->c_str(), X_OK) == 0)
+    return *chosen;
+  const passwd* user = getpwuid(getuid());
+  return user && user->pw_shell && access(user->pw_shell, X_OK) == 0 ? user->pw_shell : "/bin/sh";
+}
+
+}  // namespace
+
+StartProgram start_shells(std::vector<std::string> environment) {
+  std::erase_if(environment, [](std::string_view entry) {
+    return std::ranges::count(foreign_variables, entry.substr(0, entry.find('='))) > 0;
+  });
+  environment.push_back("TERM=xterm-256color");
+  environment.push_back("COLORTERM=truecolor");
+  return [environment = std::move(environment)](
+             const std::string& folder,
+             platform::TerminalSize size) -> Result<std::unique_ptr<Program>> {
+    PseudoTerminal terminal =
+        TRY(PseudoTerminal::start({.program = shell_path(),
+                                   .environment = environment,
+                                   .folder = folder.empty() ? platform::home_folder() : folder},
+                                  size));
+    Descriptor end(static_cast<int>(syscall(SYS_pidfd_open, terminal.id(), 0)));
+    if (!end) return platform::last_failure();
+    return std::make_unique<Shell>(std::move(terminal), std::move(end));
+  };
+}
+
+}  // namespace brain
