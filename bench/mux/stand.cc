@@ -1,0 +1,160 @@
+#include "bench/mux/stand.h"
+
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <thread>
+
+#include "base/fatal.h"
+#include "headless/mux/local_mux.h"
+#include "headless/session/create.h"
+#include "peers/brain/brain.h"
+#include "peers/brain/shell.h"
+#include "platform/os/disk.h"
+#include "platform/os/wait.h"
+
+namespace bench {
+namespace {
+
+/// Whatever fails here means that there is nothing to measure.
+template <class T>
+T need(std::string_view what, base::Result<T> result) {
+  if (!result) base::fatal("{}: {}", what, result.error().text);
+  return *std::move(result);
+}
+
+class Flood : public brain::Program {
+ public:
+  explicit Flood(std::shared_ptr<const std::string> stream)
+      : stream_(std::move(stream)), ready_(need("wake", platform::Wake::create())) {}
+
+  const platform::Descriptor& terminal() const override { return ready_.descriptor(); }
+  const platform::Descriptor& end() const override { return never_; }
+
+  base::Result<size_t> read(std::span<char> buffer) override {
+    if (wanted_ == 0) {
+      ready_.take();
+      return std::unexpected(base::system_error(EAGAIN));
+    }
+    size_t count = stream_->copy(buffer.data(), buffer.size(), place_);
+    place_ += count;
+    if (place_ == stream_->size()) {
+      place_ = 0;
+      --wanted_;
+    }
+    return count;
+  }
+  base::Result<size_t> write(std::string_view bytes) override {
+    wanted_ += bytes.size();
+    ready_.set();
+    return bytes.size();
+  }
+
+ private:
+  std::shared_ptr<const std::string> stream_;
+  platform::Wake ready_;
+  platform::Descriptor never_;
+  size_t place_ = 0;
+  size_t wanted_ = 0;
+};
+
+constexpr const char* instance = "bench";
+
+}  // namespace
+
+brain::StartProgram start_floods(std::string stream) {
+  auto shared = std::make_shared<const std::string>(std::move(stream));
+  return [shared](const std::string&,
+                  platform::TerminalSize) -> base::Result<std::unique_ptr<brain::Program>> {
+    return std::make_unique<Flood>(shared);
+  };
+}
+
+// ---- Processes ----
+
+pid_t start_peer(const std::function<void(const std::function<void()>& ready)>& body) {
+  platform::Wake ready = need("wake", platform::Wake::create());
+  pid_t peer = fork();
+  if (peer == 0) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);  // a measurement may be broken off
+    body([&] { ready.set(); });
+    std::_Exit(0);
+  }
+  auto patience = base::Instant::clock::now() + std::chrono::seconds(10);
+  auto waited = wait_for(ready.descriptor(), platform::Want::Read, patience);
+  if (!waited || *waited != platform::Waited::Ready) base::fatal("the other process did not start");
+  return peer;
+}
+
+void stop_peer(pid_t peer) {
+  kill(peer, SIGKILL);
+  waitpid(peer, nullptr, 0);
+}
+
+// ---- The stand ----
+
+Stand::Stand(brain::StartProgram programs) {
+  char home[] = "/tmp/mux-bench-XXXXXX";
+  if (!mkdtemp(home)) base::fatal("there is no room for a folder in /tmp");
+  home_ = home;
+  setenv("HOME", home, 1);
+  setenv("SHELL", "/bin/sh", 1);
+  if (!programs) programs = brain::start_shells({"PS1=$ ", "PATH=/usr/bin:/bin"});
+  brain_ = start_peer([&](const std::function<void()>& ready) {
+    auto brain = need("brain", brain::Brain::start(instance, std::move(programs)));
+    ready();
+    brain->run();
+  });
+
+  auto socket = need("socket", headless::connect_local_mux(instance)).socket;
+  auto connection = headless::MuxConnection::connect(headless::socket_transport(std::move(socket)),
+                                                     mux_proto::ClientHello::create(instance), {});
+  if (!connection) base::fatal("{}", headless::hello_failure_text(connection.error()));
+  host_ = {*connection, std::make_shared<headless::PaneRegistry>(),
+           std::make_shared<headless::ResendStore>()};
+}
+
+Stand::~Stand() {
+  host_ = {};
+  stop_peer(brain_);
+  (void)platform::remove_tree(home_);
+}
+
+Stand::Pane Stand::open_pane() {
+  auto created = headless::create_space(*host_.connection, {});
+  if (!created) base::fatal("no pane: {}", created.error().text());
+  Pane pane;
+  pane.wakes = std::make_shared<std::atomic<unsigned>>(0);
+  pane.wake = std::make_shared<headless::WakeSignal>([wakes = pane.wakes] {
+    ++*wakes;
+    wakes->notify_all();
+    return true;
+  });
+  pane.mirror = std::make_shared<headless::GlassPane>(
+      headless::PaneIdentity{.pane_id = created->pane_id}, 80, 24, pane.wake);
+  pane.mirror->start_publishing();
+  pane.link = need("pane", headless::open_pane(host_, pane.mirror, created->pane_id, {}, 1,
+                                               headless::OpenSize::Claim))
+                  .link;
+  while (!pane.mirror->attached_stream()) std::this_thread::yield();
+  return pane;
+}
+
+void Stand::Pane::type(std::string_view bytes) const {
+  if (auto typed = link->send_input(bytes); !typed) base::fatal("{}", typed.error().text);
+}
+
+void Stand::Pane::await_output(std::uint64_t offset) const {
+  while (true) {
+    unsigned seen = *wakes;
+    mirror->note_seen();
+    if (output() >= offset) return;
+    wake->fire(headless::WakeSignal::Side::View);
+    wakes->wait(seen);
+  }
+}
+
+}  // namespace bench
