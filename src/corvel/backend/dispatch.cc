@@ -334,7 +334,8 @@ Result<> FarSession::handle(FarCommand::SetPaused& command) {
 
 Result<> FarSession::handle(FarCommand::ResumeOrigin& command) {
   using enum SessionEvent::PauseResult;
-  if (!origin_still_attached(command.origin)) {
+  // A pane that has just left the session is shown for another moment.
+  if (!origin_still_attached(command.origin) || !view_->find(command.origin.pane.pane_id)) {
     if (view_) tell_paused(None, command.request);
     return {};
   }

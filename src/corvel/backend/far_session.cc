@@ -167,15 +167,17 @@ void FarSession::keep_house() {
   warm_.keep_house(std::chrono::steady_clock::now());
 }
 
-bool FarSession::drain_session_updates() {
-  bool had_any = false;
-  while (view_) {
-    auto update = updates_.try_recv();
-    if (!update) break;
-    had_any = true;
-    std::visit([this](auto& news) { apply(std::move(news)); }, update->what);
+bool FarSession::apply_session_update() {
+  if (!view_) return false;
+  auto update = updates_.try_recv();
+  if (!update) return false;
+  std::visit([this](auto& news) { apply(std::move(news)); }, update->what);
+  return true;
+}
+
+void FarSession::drain_session_updates() {
+  while (apply_session_update()) {
   }
-  return had_any;
 }
 
 void FarSession::apply(SessionUpdate::State state) {

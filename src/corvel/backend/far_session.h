@@ -55,8 +55,10 @@ class FarSession {
 
   /// Does what the window asks, and tells it when that fails.
   void carry_out(FarCommand command);
-  /// Applies what the brain has reported, as far as it has come. False when there was nothing.
-  bool drain_session_updates();
+  /// Applies what the brain has reported next. False when there was nothing.
+  bool apply_session_update();
+  /// Applies all of it, as far as it has come.
+  void drain_session_updates();
   void look_after_panes();
   void keep_house();
 

@@ -278,6 +278,21 @@ TEST(Session, KeysReachThePaneThatTheyWereMeantFor) {
   EXPECT_EQ(typed_into, first_stream);
 }
 
+TEST(Session, AKeyDoesNotWaitForAllThatTheBrainHasReported) {
+  Story story({{"p1"}});
+  story.next<SessionEvent::SessionsListed>();
+  auto shown = story.open("p1");
+  // Each of the two makes the worker ask for the whole session, and wait for it.
+  story.delta(10, "");
+  story.delta(20, "");
+  Request asked = await_request(story.brain, "session.subscribe");
+  std::this_thread::sleep_for(20ms);  // until the second one is there too
+  story.command(FarCommand::Input{shown.key(), "x"});
+  send_control(story.brain, mux_proto::Response{.id = asked.id, .result = panes(10, {{"p1"}})});
+  EXPECT_EQ(story.brain.await<mux_proto::Input>().bytes, "x");
+  answer(story.brain, "session.subscribe", panes(20, {{"p1"}}));
+}
+
 TEST(Session, ASwitchThatCannotBeMadeIsAnswered) {
   Story story({{"p1"}, {"p2"}, {"p3"}});
   story.next<SessionEvent::SessionsListed>();
@@ -594,9 +609,20 @@ TEST(Session, ATabIsPausedAndTheWindowGoesOn) {
   EXPECT_EQ(story.next<SessionEvent::PauseToggled>().result,
             SessionEvent::PauseResult::LastActiveTab);
   story.command(FarCommand::Jump{FarCommand::JumpTo::Next, 3, shown.key()});
-  EXPECT_EQ(story.next<SessionEvent::TerminalOpened>().row.pane_id, "p2") << "p1 is left out";
+  shown = story.next<SessionEvent::TerminalOpened>();
+  EXPECT_EQ(shown.row.pane_id, "p2") << "p1 is left out";
   story.delta(2, R"({"op":"pane_removed","pane_id":"p1"})");
   EXPECT_EQ(story.next<SessionEvent::PauseToggled>().tab_ids.size(), 0u);
+
+  story.command(FarCommand::Refresh{});
+  story.next<SessionEvent::SessionSnapshot>();
+  story.delta(3, R"({"op":"pane_removed","pane_id":"p2"})");
+  story.next<SessionEvent::SessionSnapshot>();
+  // The window still shows the pane, until its stream ends too.
+  story.command(FarCommand::ResumeOrigin{4, shown.key()});
+  auto refused = story.next<SessionEvent::PauseToggled>();
+  EXPECT_EQ(refused.request, 4u);
+  EXPECT_EQ(refused.result, SessionEvent::PauseResult::None);
 }
 
 }  // namespace

@@ -41,7 +41,7 @@ class SessionLoop {
         if (is_last) return end(Why::Unwanted);
       } else if (command.error() == base::ChannelStatus::Closed) {
         return end(Why::Unwanted);
-      } else if (!session_.drain_session_updates()) {
+      } else if (!session_.apply_session_update()) {  // one, because a key may have come meanwhile
         wait();
       }
     }

@@ -6,7 +6,8 @@
 namespace headless {
 
 PaneListenerRegistry& pane_listeners() {
-  static PaneListenerRegistry registry;
+  // Never destroyed: panes may still publish at exit.
+  static PaneListenerRegistry& registry = *new PaneListenerRegistry;
   return registry;
 }
 

@@ -41,8 +41,9 @@ void TraceLog::write(std::string_view name, std::string_view detail) {
 }
 
 void trace_event(std::string_view name, std::string_view detail) {
-  static TraceLog log(platform::environment_variable("ONDREL_TRACE") == "1" ? config_dir()
-                                                                            : std::nullopt);
+  // Never destroyed: connections may still end at exit.
+  static TraceLog& log = *new TraceLog(
+      platform::environment_variable("ONDREL_TRACE") == "1" ? config_dir() : std::nullopt);
   log.write(name, detail);
 }
 

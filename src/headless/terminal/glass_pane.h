@@ -131,6 +131,8 @@ class GlassPane final : public PaneMirror,
   struct Fed {
     brindle_terminal::Point cursor;
     std::optional<base::Instant> sync_deadline;
+    /// An update that was withheld before is on the screen now.
+    bool shows_update = false;
   };
   struct State {
     std::weak_ptr<MuxConnection> connection;

@@ -242,6 +242,20 @@ TEST(GlassPane, AnUpdateThatNeverEndsIsShownAfterAWhile) {
   EXPECT_EQ(pane.wakes(), 1);
 }
 
+TEST(GlassPane, AnUpdateIsShownAlthoughTheNextOneHasBegun) {
+  Pane pane;
+  pane.glass->start_publishing();
+  pane.glass->note_seen();
+  pane.wakes();
+  pane.output(0, "\x1b[?2026h");
+  for (const char* text : {"a", "aa", "aaa"}) {
+    pane.clock.advance(milliseconds(1));
+    pane.output(20, "a\x1b[?2026l\x1b[?2026h");
+    EXPECT_EQ(pane.text(), text);
+    EXPECT_EQ(pane.wakes(), 1);
+  }
+}
+
 TEST(GlassClock, CallsNobodyWhoIsGone) {
   Pane pane;
   pane.output(0, "a");

@@ -27,15 +27,18 @@ GlassPane::Fed GlassPane::look_at(const TerminalState& terminal) {
 
 std::optional<GlassPane::Fed> GlassPane::feed(std::string_view bytes, base::Instant now) {
   std::optional<Fed> fed;
+  std::optional<base::Instant> withheld;  // before these bytes
   while (!bytes.empty()) {
     std::string_view chunk = bytes.substr(0, longest_chunk);
     bytes.remove_prefix(chunk.size());
     Terminal::Lock terminal = terminal_->lock();
+    if (!fed) withheld = terminal->sync_deadline();
     terminal->feed_bytes(chunk, now);
     bool flushed = terminal->flush_synchronized_update(now);
     publish_output(*terminal, chunk, flushed);
     fed = look_at(*terminal);
   }
+  if (fed) fed->shows_update = withheld && withheld != fed->sync_deadline;
   return fed;
 }
 
@@ -79,11 +82,10 @@ void GlassPane::take(const mux_proto::Output& output) {
     if (state_.unreturned >= least_credit) credit = std::exchange(state_.unreturned, 0);
   }
   // The view comes first: somebody may wait for the echo of a key.
-  if (fed && fed->sync_deadline) {
-    schedule(*fed->sync_deadline);  // until then there is nothing new to see
-  } else {
-    note_change(now, false);
-  }
+  const bool withholds = fed && fed->sync_deadline;
+  if (withholds) schedule(*fed->sync_deadline);
+  // A program may begin its next update at once, and the view must not wait for a gap.
+  if (!withholds || fed->shows_update) note_change(now, false);
   if (credit > 0) grant_credit(credit);
   if (cursor_moves) schedule(now + rest_time);
 }

@@ -78,7 +78,7 @@ std::optional<MSG> overdue_paint(Instant& last_quiet) {
 }
 
 MSG next_message() {
-  static Instant last_quiet;
+  static Instant last_quiet = Instant::clock::now();
   while (true) {
     queue().answer_sent(dispatch);
     read_events();
