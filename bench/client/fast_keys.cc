@@ -1,0 +1,38 @@
+#include "bench/client/fast_keys.h"
+
+#include <X11/Xlib.h>
+#include <X11/extensions/XTest.h>
+
+#include "base/fatal.h"
+
+namespace bench {
+
+struct FastKeys::Connection {
+  Display* display = XOpenDisplay(nullptr);
+};
+
+FastKeys::FastKeys() : connection_(std::make_unique<Connection>()) {
+  if (!connection_->display) base::fatal("no display");
+}
+
+FastKeys::~FastKeys() {
+  XCloseDisplay(connection_->display);
+}
+
+void FastKeys::press(char letter) {
+  Display* display = connection_->display;
+  KeyCode key = XKeysymToKeycode(display, static_cast<KeySym>(letter));
+  XTestFakeKeyEvent(display, key, True, CurrentTime);
+  XTestFakeKeyEvent(display, key, False, CurrentTime);
+  XFlush(display);
+}
+
+void FastKeys::click(int x, int y) {
+  Display* display = connection_->display;
+  XTestFakeMotionEvent(display, -1, x, y, CurrentTime);
+  XTestFakeButtonEvent(display, 1, True, CurrentTime);
+  XTestFakeButtonEvent(display, 1, False, CurrentTime);
+  XSync(display, False);
+}
+
+}  // namespace bench

@@ -1,0 +1,281 @@
+// xvfb-run -a -s "-screen 0 1280x800x24" terminals_side_by_side [corvel] [xterm] [kitty]
+//
+// What somebody waits for at the screen, measured there: the time until pixels have their colour.
+// Without names it compares all three; what isn't installed is left out.
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <fstream>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "base/fatal.h"
+#include "bench/client/fast_keys.h"
+#include "bench/client/inside.h"
+#include "bench/terminal_streams.h"
+#include "platform/desktop/robot/screen_watch.h"
+#include "platform/os/child.h"
+#include "platform/os/process_setup.h"
+#include "platform/os/program.h"
+#include "platform/os/pseudo_terminal.h"
+#include "platform/os/temporary.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using platform::robot::ScreenPoint;
+using platform::robot::ScreenWatch;
+using Clock = std::chrono::steady_clock;
+using Milliseconds = std::chrono::duration<double, std::milli>;
+
+constexpr size_t stream_size = 32 << 20;
+constexpr auto patience = 60s;
+
+template <class T>
+T checked(base::Result<T> result) {
+  if (!result) base::fatal("terminals_side_by_side: {}", result.error().text);
+  return *std::move(result);
+}
+
+double median(std::vector<double> values) {
+  if (values.empty()) return 0;
+  std::ranges::sort(values);
+  return values[values.size() / 2];
+}
+
+void write_file(const std::string& path, std::string_view text, mode_t mode = 0644) {
+  std::ofstream(path) << text;
+  chmod(path.c_str(), mode);
+}
+
+/// A running terminal. What else it needs ends after it.
+struct Running {
+  std::vector<platform::Child> helpers;
+  platform::Child terminal;
+
+  ~Running() { terminal.kill(); }
+};
+
+/// The ways to a window in which `shell`, a path, runs.
+class Starter {
+ public:
+  Starter(std::string name, std::string folder)
+      : name_(std::move(name)), folder_(std::move(folder)) {}
+
+  /// False where the terminal isn't there.
+  bool exists() const { return access(program().c_str(), X_OK) == 0; }
+  const std::string& name() const { return name_; }
+
+  /// Whatever can be there before somebody opens a window.
+  std::vector<platform::Child> prepare(const std::string& shell) const {
+    std::vector<platform::Child> helpers;
+    if (name_ != "corvel") return helpers;
+    auto environment = environment_for(shell);
+    helpers.push_back(
+        checked(platform::start_child({.program = beside("brain"), .environment = environment})));
+    for (int tries = 0;; ++tries) {
+      auto prepared = checked(
+          platform::start_child({.program = beside("first_terminal"), .environment = environment}));
+      if (checked(prepared.wait()) == 0) return helpers;
+      if (tries == 100) base::fatal("the brain doesn't answer");
+      std::this_thread::sleep_for(20ms);
+    }
+  }
+  platform::Child open(const std::string& shell) const {
+    platform::Command command{.program = program(), .environment = environment_for(shell)};
+    if (name_ == "xterm") command.arguments = {"-e", shell};
+    if (name_ == "kitty") command.arguments = {"--config", "NONE", shell};
+    return checked(platform::start_child(command));
+  }
+
+ private:
+  std::string program() const {
+    return name_ == "corvel" ? beside("ondrel-corvel") : "/usr/bin/" + name_;
+  }
+  static std::string beside(std::string_view name) {
+    std::string own = checked(platform::program_path());
+    return own.substr(0, own.rfind('/') + 1).append(name);
+  }
+  std::map<std::string, std::string> environment_for(const std::string& shell) const {
+    return {{"HOME", folder_},
+            {"XDG_CONFIG_HOME", folder_ + "/config"},
+            {"XDG_RUNTIME_DIR", folder_},
+            {"ONDREL_MUX_INSTANCE", "bench"},
+            {"SHELL", shell}};
+  }
+
+  const std::string name_;
+  const std::string folder_;
+};
+
+/// A person at the screen.
+struct User {
+  ScreenWatch screen;
+  bench::FastKeys keys;
+};
+
+// ---- What is measured ----
+
+/// From starting the program to a shell prompt on the screen.
+double measure_start(const Starter& starter, const std::string& shell, User& user) {
+  std::vector<platform::Child> helpers = starter.prepare(shell);
+  std::vector<double> times;
+  for (int i = 0; i < 9; ++i) {
+    auto begin = Clock::now();
+    platform::Child terminal = starter.open(shell);
+    if (!user.screen.wait_for(bench::ready_color, 20s))
+      base::fatal("{} shows no prompt", starter.name());
+    times.push_back(Milliseconds(Clock::now() - begin).count());
+    terminal.kill();
+    (void)terminal.wait();
+    while (user.screen.wait_for(bench::ready_color, 1ms)) {
+    }
+  }
+  return median(times);
+}
+
+/// From pressing a key to the answer on the screen.
+double measure_keys(ScreenPoint corner, User& user) {
+  std::vector<double> times;
+  std::uint32_t shown = user.screen.color_at(corner);
+  for (int i = 0; i < 300; ++i) {
+    std::this_thread::sleep_for(std::chrono::microseconds(20'000 + i * 7919 % 17'000));
+    auto begin = Clock::now();
+    user.keys.press('x');
+    std::uint32_t now = shown;
+    while ((now = user.screen.color_at(corner)) == shown) {
+      if (Clock::now() - begin > 5s) base::fatal("a key was not answered");
+    }
+    shown = now;
+    times.push_back(Milliseconds(Clock::now() - begin).count());
+  }
+  return median(times);
+}
+
+/// Megabytes a second, from the start to the end of `work`.
+template <class Work>
+double speed_of(Work work) {
+  auto begin = Clock::now();
+  work();
+  return stream_size / 1e3 / Milliseconds(Clock::now() - begin).count();
+}
+
+/// A reader that throws the bytes away.
+double read_file(const std::string& path) {
+  return speed_of([&] {
+    auto terminal =
+        checked(platform::PseudoTerminal::start({.program = "/bin/cat", .arguments = {path}}, {}));
+    std::vector<char> buffer(64 << 10);
+    while (checked(terminal.read(buffer)) > 0) {
+    }
+  });
+}
+
+/// From a key that prints a file to what follows the file on the screen.
+double show_file(char file, ScreenPoint corner, User& user) {
+  ScreenPoint beside{corner.x + 60, corner.y};  // in the second block of six cells
+  user.keys.press('x');
+  std::this_thread::sleep_for(300ms);
+  return speed_of([&] {
+    auto deadline = Clock::now() + patience;
+    user.keys.press(file);
+    while (user.screen.color_at(corner) != bench::done_color ||
+           user.screen.color_at(beside) != bench::answer_color) {
+      if (Clock::now() > deadline) base::fatal("the output doesn't end");
+      std::this_thread::sleep_for(1ms);
+    }
+  });
+}
+
+/// Both in turns, because the machine has other things to do as well.
+std::string measure_output(char file, const std::string& folder, ScreenPoint corner, User& user) {
+  std::vector<double> shown, share;
+  for (int i = 0; i < 5; ++i) {
+    double read = read_file(folder + '/' + file);
+    shown.push_back(show_file(file, corner, user));
+    share.push_back(shown.back() / read * 100);
+  }
+  return fmt::format("{:6.0f} ({:3.0f} %)", median(shown), median(share));
+}
+
+struct Usage {
+  double cpu_seconds = 0;
+  double megabytes = 0;
+};
+Usage usage_of(pid_t process) {
+  std::ifstream stat(fmt::format("/proc/{}/stat", process));
+  std::string text((std::istreambuf_iterator<char>(stat)), {});
+  text.erase(0, text.rfind(')') + 2);
+  std::vector<std::string> fields;
+  for (size_t at = 0; at != std::string::npos && fields.size() < 30;) {
+    size_t end = text.find(' ', at);
+    fields.push_back(text.substr(at, end - at));
+    at = end == std::string::npos ? end : end + 1;
+  }
+  double ticks = std::stod(fields.at(11)) + std::stod(fields.at(12));
+  return {ticks / static_cast<double>(sysconf(_SC_CLK_TCK)),
+          std::stod(fields.at(21)) * static_cast<double>(sysconf(_SC_PAGESIZE)) / 1e6};
+}
+
+void measure(const Starter& starter, const std::string& folder, User& user) {
+  double start = measure_start(starter, folder + "/prompt", user);
+
+  Running running{starter.prepare(folder + "/inside"), starter.open(folder + "/inside")};
+  auto corner = user.screen.wait_for(bench::ready_color, 20s);
+  if (!corner) base::fatal("{} shows nothing", starter.name());
+  user.keys.click(corner->x + 200, corner->y + 200);
+  std::this_thread::sleep_for(500ms);
+  corner->x += 4;
+  corner->y += 4;
+
+  double keys = measure_keys(*corner, user);
+  std::string output;
+  for (char file : std::string_view("pcu")) output += measure_output(file, folder, *corner, user);
+  std::this_thread::sleep_for(1s);
+  Usage before = usage_of(running.terminal.id());
+  std::this_thread::sleep_for(5s);
+  Usage after = usage_of(running.terminal.id());
+  fmt::print("{:8}{:9.0f} ms{:9.1f} ms{}{:10.2f} %{:8.0f} MB\n", starter.name(), start, keys,
+             output, (after.cpu_seconds - before.cpu_seconds) / 5 * 100, after.megabytes);
+  std::fflush(stdout);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  platform::set_up_process();
+  std::vector<std::string> names(arguments + 1, arguments + count);
+  if (names.size() == 2 && names[0] == "--inside") return bench::run_inside(names[1]);
+  if (names.empty()) names = {"corvel", "xterm", "kitty"};
+
+  auto folder =
+      checked(platform::TemporaryFolder::create(platform::temporary_folder_path(), "tsbs"));
+  const std::string& path = folder.path();
+  using enum bench::TerminalStream;
+  for (auto [name, kind] : {std::pair{"/p", Plain}, {"/c", Colour}, {"/u", Unicode}})
+    write_file(path + name, bench::make_terminal_stream(kind, stream_size));
+  write_file(path + "/rc", fmt::format("PS1='{}$ '\n", bench::color_block(bench::ready_color)));
+  write_file(path + "/prompt", fmt::format("#!/bin/sh\nexec bash --rcfile '{}/rc' -i\n", path),
+             0755);
+  write_file(
+      path + "/inside",
+      fmt::format("#!/bin/sh\nexec '{}' --inside '{}'\n", checked(platform::program_path()), path),
+      0755);
+
+  fmt::print("Output in MB/s, and as a part of what a reader gets that throws it away.\n");
+  fmt::print("{:8}{:>12}{:>12}{:>14}{:>14}{:>14}{:>12}{:>11}\n", "", "start", "key", "plain",
+             "colour", "unicode", "idle", "memory");
+  User user;
+  for (const std::string& name : names) {
+    Starter starter(name, path);
+    if (starter.exists()) measure(starter, path, user);
+  }
+  return 0;
+}

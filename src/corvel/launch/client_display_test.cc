@@ -1,0 +1,252 @@
+// Stories of somebody who sits down at the real client, with a real brain behind it. The shell
+// writes into files what reached it; the screen is looked at for colours.
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <optional>
+#include <thread>
+
+#include "platform/desktop/robot/robot.h"
+#include "platform/desktop/robot/screen_watch.h"
+#include "platform/os/child.h"
+#include "platform/os/program.h"
+#include "testing/temp_folder.h"
+
+namespace corvel {
+namespace {
+
+using namespace std::chrono_literals;
+using platform::Child;
+using platform::robot::run;
+using platform::robot::ScreenPoint;
+using platform::robot::ScreenWatch;
+
+// Colours that nothing else on the screen has.
+constexpr std::uint32_t prompt_color = 0xFF00FF;
+constexpr std::uint32_t mark_color = 0x00FF00;
+
+bool wait_until(const std::function<bool()>& done, std::chrono::milliseconds at_most = 15s) {
+  auto deadline = std::chrono::steady_clock::now() + at_most;
+  while (!done()) {
+    if (std::chrono::steady_clock::now() > deadline) return false;
+    std::this_thread::sleep_for(5ms);
+  }
+  return true;
+}
+
+/// A user's home, a brain and the client, each a process of its own.
+class ClientStory : public ::testing::Test {
+ protected:
+  ClientStory() {
+    // A pixel of the prompt has a colour by which it can be found.
+    testing::write_file(home_ / "rc", "PS1='\\[\\033[48;5;201m\\] \\[\\033[0m\\] '\ncd\n");
+    testing::write_file(home_ / "shell",
+                        fmt::format("#!/bin/sh\nexec bash --rcfile '{}' -i\n", home_ / "rc"));
+    chmod((home_ / "shell").c_str(), 0700);
+    start_brain();
+  }
+  ~ClientStory() override {
+    for (std::optional<Child>* program : {&second_, &client_, &brain_}) {
+      if (*program) (*program)->kill();
+    }
+  }
+
+  Child start(std::string_view name, platform::Stream error = platform::Stream::Inherited) {
+    std::string own = platform::program_path().value();
+    return platform::start_child({.program = own.substr(0, own.rfind('/') + 1).append(name),
+                                  .environment = {{"HOME", home_.path()},
+                                                  {"XDG_CONFIG_HOME", home_ / "config"},
+                                                  {"XDG_RUNTIME_DIR", home_.path()},
+                                                  {"ONDREL_MUX_INSTANCE", "story"},
+                                                  {"SHELL", home_ / "shell"}},
+                                  .error = error})
+        .value();
+  }
+  void start_brain() {
+    brain_ = start("brain");
+    ASSERT_TRUE(
+        wait_until([&] { return start("first_terminal", platform::Stream::Null).wait() == 0; }));
+  }
+  void open_client() {
+    client_ = start("ondrel-corvel");
+    ASSERT_TRUE(sees(prompt_color)) << "no prompt";
+    click(*screen_.wait_for(prompt_color, 0ms));
+  }
+  void close_client() {
+    std::string window = run("xdotool", {"search", "--name", "ondrel-corvel"});
+    platform::robot::close_window(
+        std::stoul(window.substr(window.rfind('\n', window.size() - 2) + 1)));
+    EXPECT_TRUE(wait_until([&] { return client_->exit_code().value().has_value(); }));
+    EXPECT_EQ(client_->exit_code().value(), 0);
+  }
+
+  // ---- What the user does ----
+
+  void click(ScreenPoint place) {
+    run("xdotool",
+        {"mousemove", std::to_string(place.x + 100), std::to_string(place.y + 100), "click", "1"});
+  }
+  void type(const std::string& text) { run("xdotool", {"type", "--delay", "2", text}); }
+  void press(const std::string& key) { run("xdotool", {"key", key}); }
+  /// Keys by their places on the keyboard, whatever the layout types there.
+  void press_with_control(int place) {
+    run("xdotool", {"keydown", "37", "key", std::to_string(place), "keyup", "37"});
+  }
+  void enter(const std::string& command) {
+    type(command);
+    press("Return");
+  }
+
+  // ---- What the user gets ----
+
+  bool sees(std::uint32_t color) { return screen_.wait_for(color, 15s).has_value(); }
+  /// A file that the shell wrote, once it has this content; else what it has in the end.
+  std::string file(const std::string& name, const std::string& wanted) {
+    std::string content;
+    wait_until([&] {
+      if (!std::filesystem::exists(home_ / name)) return false;
+      content = testing::read_file(home_ / name);
+      return content == wanted;
+    });
+    return content;
+  }
+
+  /// One for all stories: a display begins anew when nobody is connected to it.
+  static ScreenWatch& the_screen() {
+    static ScreenWatch screen;
+    return screen;
+  }
+
+  testing::TempFolder home_;
+  ScreenWatch& screen_ = the_screen();
+  std::optional<Child> brain_, client_, second_;
+};
+
+TEST_F(ClientStory, TypingInEveryLayout) {
+  open_client();
+  enter("echo hello > typed");
+  EXPECT_EQ(file("typed", "hello\n"), "hello\n");
+
+  enter("cat > cyrillic");
+  run("setxkbmap", {"ru"});
+  run("xdotool", {"key", "43", "31", "36"});                      // the places of h, i and Enter
+  run("xdotool", {"keydown", "37", "key", "40", "keyup", "37"});  // Ctrl+D ends the text
+  EXPECT_EQ(file("cyrillic", "рш\n"), "рш\n");
+
+  run("setxkbmap", {"us"});
+  enter("sleep 1000; echo interrupted > after");
+  run("setxkbmap", {"ru"});
+  press_with_control(54);  // C
+  run("setxkbmap", {"us"});
+  enter("echo free > after");
+  EXPECT_EQ(file("after", "free\n"), "free\n");
+}
+
+TEST_F(ClientStory, PastingSeveralLines) {
+  open_client();
+  run("xclip", {"-selection", "clipboard"}, "one\ntwo\n");
+  enter("cat > pasted");
+  press("ctrl+v");
+  press("ctrl+d");
+  EXPECT_EQ(file("pasted", "one\ntwo\n"), "one\ntwo\n");
+}
+
+TEST_F(ClientStory, SelectingAcrossLinesThatAreWrapped) {
+  open_client();
+  enter("clear; printf '\\033[48;5;46m \\033[0m%0200d\\n' 7");
+  ASSERT_TRUE(sees(mark_color));
+  ScreenPoint mark = *screen_.wait_for(mark_color, 0ms);
+  run("xdotool",
+      {"mousemove", std::to_string(mark.x + 1), std::to_string(mark.y + 5), "mousedown", "1",
+       "mousemove", std::to_string(mark.x + 300), std::to_string(mark.y + 30), "mousemove",
+       std::to_string(mark.x + 850), std::to_string(mark.y + 30), "mouseup", "1"});
+  std::string copied;
+  EXPECT_TRUE(wait_until([&] {
+    copied = run("xclip", {"-selection", "clipboard", "-o"});
+    return copied.size() >= 201;
+  })) << copied;
+  copied.resize(copied.find_last_not_of(' ') + 1);  // the drag ended behind the text
+  EXPECT_EQ(copied, " " + std::string(199, '0') + "7");
+}
+
+TEST_F(ClientStory, TheShellKnowsTheSizeOfTheWindow) {
+  open_client();
+  std::string window = run("xdotool", {"getactivewindow"});
+  if (window.empty()) window = run("xdotool", {"search", "--name", "ondrel-corvel"});
+  window = window.substr(0, window.find('\n'));
+  enter("while sleep 0.01; do seq 50; stty size > size; done");
+  ASSERT_TRUE(wait_until([&] { return std::filesystem::exists(home_ / "size"); }));
+  std::string before = testing::read_file(home_ / "size");
+  run("xdotool", {"windowsize", window, "500", "400"});
+  EXPECT_TRUE(wait_until([&] {
+    std::string now = testing::read_file(home_ / "size");
+    return !now.empty() && now != before;
+  }));
+  press("ctrl+c");
+}
+
+TEST_F(ClientStory, EditingAFile) {
+  open_client();
+  enter("vim -u NONE notes");
+  ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
+  type("ione two");
+  press("Escape");
+  run("xdotool", {"key", "Home", "x"});
+  enter(":wq");
+  EXPECT_EQ(file("notes", "ne two\n"), "ne two\n");
+  EXPECT_TRUE(sees(prompt_color)) << "the screen is as it was";
+}
+
+TEST_F(ClientStory, TheOnlyShellEndsAndTheBrainIsKilled) {
+  open_client();
+  enter("exit");
+  ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
+  press("Return");
+  ASSERT_TRUE(sees(prompt_color)) << "no new shell";
+
+  brain_->kill();
+  (void)brain_->wait();
+  ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
+  press("Return");  // nobody is there yet
+  brain_ = start("brain");
+  EXPECT_TRUE(wait_until([&] {
+    press("Return");
+    return screen_.wait_for(prompt_color, 300ms).has_value();
+  }));
+}
+
+TEST_F(ClientStory, TheNextStartIsWhereThisOneEnded) {
+  platform::robot::WindowManager manager;
+  open_client();
+  enter("clear; printf '\\033[48;5;46m   \\033[0m\\n'");
+  ASSERT_TRUE(sees(mark_color));
+  std::string window = run("xdotool", {"getactivewindow"});
+  window = window.substr(0, window.find('\n'));
+  run("xdotool",
+      {"windowsize", "--sync", window, "700", "450", "windowmove", "--sync", window, "60", "90"});
+  std::this_thread::sleep_for(500ms);  // as long as a window rests before its place is saved
+  ASSERT_TRUE(sees(mark_color));
+  ScreenPoint left_at = *screen_.wait_for(mark_color, 0ms);
+  close_client();
+  ASSERT_TRUE(wait_until([&] { return screen_.count(mark_color) == 0; }));
+
+  open_client();
+  EXPECT_TRUE(wait_until([&] {
+    auto place = screen_.wait_for(mark_color, 0ms);
+    return place && place->x == left_at.x && place->y == left_at.y;
+  }));
+
+  // A second window, which lies above the first, has no terminal until it is asked for one.
+  second_ = start("ondrel-corvel");
+  ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
+  press("Return");
+  EXPECT_TRUE(sees(prompt_color));
+}
+
+}  // namespace
+}  // namespace corvel

@@ -1,0 +1,96 @@
+#include "corvel/launch/launch_client.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "corvel/appearance/appearance_menu.h"
+#include "corvel/placement/main_window.h"
+#include "corvel/profile/warn.h"
+#include "corvel/settings/caret_settings.h"
+#include "vantor/platform/receive.h"
+
+namespace corvel {
+
+using placement::MainWindow;
+using vantor::App;
+using vantor::AsyncContext;
+using vantor::Future;
+using vantor::Window;
+
+namespace {
+
+void set_up_fonts(App& app) {
+  base::Result<> registered = register_embedded_fonts(app);
+  if (registered) return;
+  warn("terminal fonts", registered.error().text);
+  use_system_font_fallback(app, registered.error().text);
+}
+
+/// Others may change the file while the client runs.
+Future<void> follow_caret_settings(AsyncContext cx, base::Receiver<std::monostate> changes) {
+  while (co_await vantor::next(changes)) {
+    auto told = cx.update([](App& app) {
+      bool changed = app.update_global<CaretSettings>(
+          [](CaretSettings& settings, App&) { return settings.apply_change(); });
+      if (changed) app.queue_window_refresh();
+    });
+    if (!told) co_return;
+  }
+}
+
+void set_up_caret(App& app, const std::optional<std::string>& config_dir) {
+  CaretSettings settings = CaretSettings::read_caret_settings(config_dir);
+  base::Receiver<std::monostate> changes = settings.take_changes();
+  app.set_global(std::move(settings));
+  if (!changes) return;
+  app.spawn([changes = std::move(changes)](AsyncContext cx) mutable {
+       return follow_caret_settings(std::move(cx), std::move(changes));
+     })
+      .detach();
+}
+
+vantor::WindowOptions main_window_options(const App& app, const LaunchOptions& options) {
+  vantor::Size size{940, 600};
+  if (auto display = app.primary_display()) {
+    size.width = std::min(size.width, display->bounds.size.width);
+    size.height = std::min(size.height, display->bounds.size.height);
+  }
+  return {
+      .bounds = vantor::WindowBounds{.bounds = app.centered_window_bounds({}, size)},
+      .titlebar = vantor::TitlebarOptions{.title = "ondrel-corvel"},
+      .focus = options.in_front,
+      .background = vantor::WindowBackground::MicaAlt,
+      .appearance = window_appearance_from_settings(app),
+      .app_id = "ondrel-corvel",
+      .min_size = vantor::Size{360, 220},
+  };
+}
+
+}  // namespace
+
+void launch_client(App& app, StartState state, LaunchOptions options) {
+  app.on_window_closed([](App& app) {
+       if (app.window_handles().empty()) app.request_quit();
+       return true;
+     })
+      .detach();
+  set_up_fonts(app);
+  auto config_dir = state.config_dir ? std::optional(*state.config_dir) : std::nullopt;
+  set_up_caret(app, config_dir);
+  install_appearance_and_keys(app, state.config_dir);
+
+  auto window = vantor::open_window(app, main_window_options(app, options), [](Window&, App& app) {
+    return app.create_entity<MainWindow>();
+  });
+  if (!window) {
+    warn("window", window.error().text);
+    return app.request_quit();
+  }
+  fill_main_window(*window,
+                   {.terminal = {std::move(config_dir), state.profile, std::move(state.remembered)},
+                    .saved = state.geometry,
+                    .may_maximize = options.in_front},
+                   app);
+}
+
+}  // namespace corvel

@@ -1,0 +1,78 @@
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "corvel/launch/launch_client.h"
+#include "testing/temp_folder.h"
+#include "vantor/platform/fake/fake_platform.h"
+
+namespace corvel {
+namespace {
+
+struct Client {
+  explicit Client(const std::string& config_dir) {
+    ::setenv("ONDREL_CORVEL_CONFIG", config_dir.c_str(), 1);
+  }
+  ~Client() { ::unsetenv("ONDREL_CORVEL_CONFIG"); }
+
+  /// Runs until nothing is left to do, and gives what was printed.
+  std::string launch() {
+    ::testing::internal::CaptureStderr();
+    app->update([](vantor::App& app) { launch_client(app, read_start_state()); });
+    platform->fake_dispatcher->run();
+    return ::testing::internal::GetCapturedStderr();
+  }
+  std::string window_place() const {
+    const vantor::Bounds& bounds = platform->windows.at(0)->window_bounds.bounds;
+    return fmt::format("{},{} {}x{}", bounds.left(), bounds.top(), bounds.size.width,
+                       bounds.size.height);
+  }
+
+  std::shared_ptr<vantor::FakePlatform> platform = std::make_shared<vantor::FakePlatform>();
+  std::shared_ptr<vantor::App> app = vantor::App::create(platform);
+};
+
+TEST(Launch, AFreshClientOpensItsWindowInTheMiddleAndEndsWithIt) {
+  testing::TempFolder folder;
+  Client client(folder / "corvel");
+  EXPECT_EQ(client.launch(), "");
+  EXPECT_EQ(client.window_place(), "490,240 940x600");
+  EXPECT_FALSE(client.platform->quit_requested);
+  EXPECT_TRUE(client.platform->windows[0]->close());
+  client.platform->fake_dispatcher->run();
+  EXPECT_TRUE(client.platform->quit_requested);
+}
+
+TEST(Launch, TheWindowIsNotLargerThanTheScreen) {
+  testing::TempFolder folder;
+  Client client(folder.path());
+  client.platform->display_list[0].bounds = {{0, 0}, {1024, 500}};
+  client.launch();
+  EXPECT_EQ(client.window_place(), "42,0 940x500");
+}
+
+TEST(Launch, WithoutAUsableFolderTheWindowOpensAllTheSame) {
+  Client client("relative");
+  EXPECT_EQ(client.launch(), "");
+  EXPECT_EQ(client.platform->windows.size(), 1);
+}
+
+TEST(Launch, DamagedStateIsToldAndLeftAlone) {
+  testing::TempFolder folder;
+  testing::write_file(folder / "window-geometry-v1.json", R"({"version":2})");
+  Client client(folder.path());
+  EXPECT_EQ(client.launch(), "Corvel: Неверный формат или версия записи Corvel\n");
+  EXPECT_EQ(testing::read_file(folder / "window-geometry-v1.json"), R"({"version":2})");
+}
+
+TEST(Launch, WithoutAWindowTheClientEnds) {
+  testing::TempFolder folder;
+  Client client(folder.path());
+  client.platform->open_window_error = "no display";
+  EXPECT_EQ(client.launch(), "Corvel window: no display\n");
+  EXPECT_TRUE(client.platform->quit_requested);
+}
+
+}  // namespace
+}  // namespace corvel

@@ -1,0 +1,48 @@
+// ondrel-corvel                          opens the client
+// ondrel-corvel --version                says which one it is
+// ondrel-corvel --private-local-corvel   serves the client's own local helper protocol
+//
+// Whatever else is given is ignored.
+#include <cstdio>
+#include <string_view>
+
+#include "corvel/launch/launch_client.h"
+#include "platform/os/environment.h"
+#include "platform/os/process_setup.h"
+#include "vantor/app/application.h"
+#include "vantor/platform/frame_pacing.h"
+#include "vantor/platform/stand_present.h"
+#include "vantor/windows/windows_platform.h"
+
+namespace {
+
+/// The test stand looks at the window from outside, and has two variables set.
+bool is_on_test_stand() {
+  return platform::environment_variable("ONDREL_CORVEL_STAND_PROOF") &&
+         platform::environment_variable("ONDREL_CORVEL_STAND_TOKEN");
+}
+
+int run_client() {
+  vantor::set_frame_rate_cap(100);
+  vantor::init_stand_present();
+  corvel::StartState state = corvel::read_start_state();
+  auto platform = vantor::create_windows_platform();
+  if (!platform) return 1;  // the user has read why
+  vantor::Application(*std::move(platform)).run([&](vantor::App& app) {
+    corvel::launch_client(app, std::move(state), {.in_front = !is_on_test_stand()});
+  });
+  return 0;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  platform::set_up_process();
+  std::string_view mode = count > 1 ? arguments[1] : "";
+  if (mode == "--version") {
+    std::puts("ondrel-corvel 0.5.57");
+    return 0;
+  }
+  if (mode == "--private-local-corvel") return 1;  // there is no such helper yet
+  return run_client();
+}

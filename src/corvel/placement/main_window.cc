@@ -1,0 +1,96 @@
+#include "corvel/placement/main_window.h"
+
+#include <chrono>
+#include <utility>
+
+#include "corvel/placement/capture.h"
+#include "corvel/placement/restore.h"
+
+namespace corvel::placement {
+
+using vantor::App;
+using vantor::AsyncContext;
+using vantor::Future;
+using vantor::WeakEntity;
+using vantor::Window;
+using Context = vantor::EntityContext<MainWindow>;
+
+vantor::AnyElement MainWindow::render(Window&, Context&) {
+  if (content) return *content;
+  return vantor::make_element<vantor::EmptyElement>();
+}
+
+namespace {
+
+Future<void> save_soon(WeakEntity<MainWindow> view, AsyncContext cx) {
+  co_await cx.timer(std::chrono::milliseconds(250));
+  (void)cx.update(
+      [&](App& app) { return view.update(app, [](MainWindow& self) { self.placement->save(); }); });
+}
+
+Future<void> nothing_to_wait_for() {
+  co_return;
+}
+
+/// Calls f(placement, window, context) whenever `observe` tells of a change, as long as there is
+/// the view.
+template <class F>
+auto for_placement(Context& cx, F f) {
+  return [view = cx.weak(), f](Window& window, App& app) {
+    return view.update(app, [&](MainWindow& self, Context& cx) { f(*self.placement, window, cx); })
+        .has_value();
+  };
+}
+
+void follow_window(MainWindow& view, std::shared_ptr<ProfileState> profile,
+                   const std::optional<Snapshot>& saved, Window& window, Context& cx) {
+  platform::HWND native = native_window(window);
+  view.placement = std::make_unique<WindowPlacement>(
+      std::move(profile), native ? capture(native, saved) : std::nullopt);
+
+  window
+      .observe_bounds(for_placement(cx,
+                                    [](WindowPlacement& placement, Window& window, Context& cx) {
+                                      if (placement.observe(window))
+                                        placement.save_later(cx.spawn(save_soon));
+                                    }))
+      .detach();
+  window
+      .observe_activation(for_placement(cx,
+                                        [](WindowPlacement& placement, Window& window, Context&) {
+                                          if (!window.is_active()) placement.save();
+                                        }))
+      .detach();
+  auto save_at_end = [view = cx.weak()](App& app) {
+    (void)view.update(app, [](MainWindow& self) { self.placement->save(); });
+    return nothing_to_wait_for();
+  };
+  cx.app().on_quit(save_at_end).detach();
+  window.on_should_close =
+      [save = for_placement(cx, [](WindowPlacement& placement, Window& window, Context&) {
+         placement.observe(window);
+         placement.save();
+       })](Window& window, App& app) {
+        save(window, app);
+        return true;
+      };
+}
+
+}  // namespace
+
+void fill_main_window(vantor::WindowHandle<MainWindow> handle, MainWindowStart start, App& app) {
+  (void)handle.update(app, [&](MainWindow& view, Window& window, Context& cx) {
+    if (platform::HWND native = native_window(window))
+      restore(native, start.saved, start.may_maximize);
+    // Only from here on: the window's way back is no move of the user's.
+    if (start.terminal.profile)
+      follow_window(view, start.terminal.profile, start.saved, window, cx);
+    view.content = app.create_entity<Door>();
+    view.content->update(app, [&](Door& door, vantor::EntityContext<Door>& cx) {
+      door.connect(std::move(start.terminal), window, cx);
+    });
+    cx.notify();
+  });
+}
+
+}  // namespace corvel::placement

@@ -1,0 +1,75 @@
+// The connections of a window: one slot for each source of terminals that it knows.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "base/channel.h"
+#include "corvel/backend/connected_brain.h"
+#include "corvel/backend/far_command.h"
+#include "corvel/backend/worker_handle.h"
+#include "corvel/servers/pool_file.h"
+#include "vantor/platform/executor.h"
+
+namespace corvel {
+
+/// Never used again in the same window.
+enum class SlotId : std::uint64_t { None };
+
+struct SlotState {
+  struct Idle {};
+  struct Connecting {
+    std::string status;
+  };
+  struct Connected {
+    BrainHandle brain;
+    base::Sender<FarCommand> commands;
+  };
+  struct Failed {
+    std::string text;
+  };
+};
+
+struct PaneSlot {
+  SlotId id;
+  SourceKind source;
+  /// For the user.
+  std::string label;
+  /// The source is one that the pool keeps across runs.
+  bool pooled = false;
+
+  std::variant<SlotState::Idle, SlotState::Connecting, SlotState::Connected, SlotState::Failed>
+      state;
+  std::optional<WorkerHandle> worker;
+  // Bring the worker's events to the window.
+  vantor::TaskHandle<void> worker_events;
+  vantor::TaskHandle<void> session_events;
+  /// Counts the workers that the slot has let go of: what these still tell is for nobody.
+  int past_workers = 0;
+
+  const SlotState::Connected* connected() const {
+    return std::get_if<SlotState::Connected>(&state);
+  }
+  /// Lets go of the connection.
+  void reset();
+};
+
+class PaneSlots {
+ public:
+  /// A slot for each entry of the pool, and one for `primary`, whose id it gives.
+  SlotId seed(const std::vector<PoolEntry>& pool, const SourceKind& primary);
+  /// The source's slot, made where there is none. An empty label changes nothing.
+  PaneSlot& ensure(const SourceKind& source, const std::string& label, bool pooled);
+
+  /// Null where there is none.
+  PaneSlot* find(SlotId id);
+
+ private:
+  // Each stays where it is, whatever is added.
+  std::vector<std::unique_ptr<PaneSlot>> slots_;
+};
+
+}  // namespace corvel
