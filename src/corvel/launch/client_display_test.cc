@@ -248,5 +248,15 @@ TEST_F(ClientStory, TheNextStartIsWhereThisOneEnded) {
   EXPECT_TRUE(sees(prompt_color));
 }
 
+TEST_F(ClientStory, AWindowLeftOnAMonitorThatIsGone) {
+  std::filesystem::create_directories(home_ / "config/ondrel-corvel");
+  testing::write_file(
+      home_ / "config/ondrel-corvel/window-geometry-v1.json",
+      R"({"version":1,"revision":1,"value":{"normal":{"x":5000,"y":300,"width":900,"height":500},)"
+      R"("maximized":false,"display":{"hint":7,"work":{"x":4000,"y":0,"width":2560,"height":1440},)"
+      R"("origin":[4000,0],"dpi":96}}})");
+  open_client();  // and sees its prompt
+}
+
 }  // namespace
 }  // namespace corvel

@@ -4,6 +4,7 @@
 //
 // Whatever else is given is ignored.
 #include <cstdio>
+#include <cstdlib>
 #include <string_view>
 
 #include "corvel/launch/launch_client.h"
@@ -44,5 +45,8 @@ int main(int count, char** arguments) {
     return 0;
   }
   if (mode == "--private-local-corvel") return 1;  // there is no such helper yet
-  return run_client();
+  int code = run_client();
+  // Workers may still run. They must not meet what the end of a program destroys.
+  std::fflush(nullptr);
+  std::_Exit(code);
 }

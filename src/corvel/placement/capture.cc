@@ -48,7 +48,8 @@ std::vector<Display> enumerate_displays() {
       displays.insert(found->is_primary ? displays.begin() : displays.end(), found->display);
     return true;
   };
-  platform::EnumDisplayMonitors(nullptr, nullptr, add, reinterpret_cast<platform::LPARAM>(&displays));
+  platform::EnumDisplayMonitors(nullptr, nullptr, add,
+                                reinterpret_cast<platform::LPARAM>(&displays));
   return displays;
 }
 

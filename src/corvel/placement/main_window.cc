@@ -32,8 +32,7 @@ Future<void> nothing_to_wait_for() {
   co_return;
 }
 
-/// Calls f(placement, window, context) whenever `observe` tells of a change, as long as there is
-/// the view.
+/// For the window's observers: calls f(placement, window, context) as long as there is the view.
 template <class F>
 auto for_placement(Context& cx, F f) {
   return [view = cx.weak(), f](Window& window, App& app) {
@@ -42,49 +41,42 @@ auto for_placement(Context& cx, F f) {
   };
 }
 
-void follow_window(MainWindow& view, std::shared_ptr<ProfileState> profile,
-                   const std::optional<Snapshot>& saved, Window& window, Context& cx) {
-  platform::HWND native = native_window(window);
-  view.placement = std::make_unique<WindowPlacement>(
-      std::move(profile), native ? capture(native, saved) : std::nullopt);
-
-  window
-      .observe_bounds(for_placement(cx,
-                                    [](WindowPlacement& placement, Window& window, Context& cx) {
-                                      if (placement.observe(window))
-                                        placement.save_later(cx.spawn(save_soon));
-                                    }))
-      .detach();
-  window
-      .observe_activation(for_placement(cx,
-                                        [](WindowPlacement& placement, Window& window, Context&) {
-                                          if (!window.is_active()) placement.save();
-                                        }))
-      .detach();
-  auto save_at_end = [view = cx.weak()](App& app) {
+void follow_window(Window& window, Context& cx) {
+  auto moved = [](WindowPlacement& placement, Window& window, Context& cx) {
+    if (placement.observe(window)) placement.save_later(cx.spawn(save_soon));
+  };
+  auto left = [](WindowPlacement& placement, Window& window, Context&) {
+    if (!window.is_active()) placement.save();
+  };
+  auto closes = [](WindowPlacement& placement, Window& window, Context&) {
+    placement.observe(window);
+    placement.save();
+  };
+  window.observe_bounds(for_placement(cx, moved)).detach();
+  window.observe_activation(for_placement(cx, left)).detach();
+  window.on_should_close = [save = for_placement(cx, closes)](Window& window, App& app) {
+    save(window, app);
+    return true;
+  };
+  auto quits = [view = cx.weak()](App& app) {
     (void)view.update(app, [](MainWindow& self) { self.placement->save(); });
     return nothing_to_wait_for();
   };
-  cx.app().on_quit(save_at_end).detach();
-  window.on_should_close =
-      [save = for_placement(cx, [](WindowPlacement& placement, Window& window, Context&) {
-         placement.observe(window);
-         placement.save();
-       })](Window& window, App& app) {
-        save(window, app);
-        return true;
-      };
+  cx.app().on_quit(quits).detach();
 }
 
 }  // namespace
 
 void fill_main_window(vantor::WindowHandle<MainWindow> handle, MainWindowStart start, App& app) {
   (void)handle.update(app, [&](MainWindow& view, Window& window, Context& cx) {
-    if (platform::HWND native = native_window(window))
-      restore(native, start.saved, start.may_maximize);
+    platform::HWND native = native_window(window);
+    if (native) restore(native, start.saved, start.may_maximize);
     // Only from here on: the window's way back is no move of the user's.
-    if (start.terminal.profile)
-      follow_window(view, start.terminal.profile, start.saved, window, cx);
+    if (start.terminal.profile) {
+      view.placement = std::make_unique<WindowPlacement>(
+          start.terminal.profile, native ? capture(native, start.saved) : std::nullopt);
+      follow_window(window, cx);
+    }
     view.content = app.create_entity<Door>();
     view.content->update(app, [&](Door& door, vantor::EntityContext<Door>& cx) {
       door.connect(std::move(start.terminal), window, cx);

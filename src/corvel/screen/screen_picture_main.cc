@@ -16,7 +16,6 @@
 #include "platform/text/embedded/embedded_fonts.h"
 #include "vantor/elements/canvas.h"
 #include "vantor/platform/fake/fake_platform.h"
-#include "vantor/platform/log_error.h"
 #include "vantor/render/pictures/picture_check.h"
 #include "vantor/render/window_renderer.h"
 #include "vantor/window/open_window.h"
@@ -83,9 +82,7 @@ class PaperWindow final : public vantor::PlatformWindow {
   vantor::WindowAppearance appearance() const override {
     return options_.is_light ? vantor::WindowAppearance::Light : vantor::WindowAppearance::Dark;
   }
-  void draw(const vantor::Scene& scene) override {
-    vantor::log_error_with_module(renderer_->draw(scene));
-  }
+  base::Result<> draw(const vantor::Scene& scene) override { return renderer_->draw(scene); }
   std::shared_ptr<vantor::SpriteAtlas> sprite_atlas() override { return renderer_->sprite_atlas(); }
   void request_frame_capture() override { renderer_->request_frame_capture(); }
   base::Result<vantor::CapturedFrame> take_captured_frame() override {

@@ -108,7 +108,7 @@ class Corvel {
   template <class Other>
   void apply(Other&, Window&, Context&) {}
 
-  PaneSlot& current_slot() { return *slots_.find(current_slot_); }
+  PaneSlot& current_slot() const { return *slots_.find(current_slot_); }
   /// False when nobody is there to carry it out.
   bool offer_command(FarCommand command);
   /// The same, and the user is told.
@@ -123,7 +123,7 @@ class Corvel {
   void sync_screen_from_terminal(Sync when, Context& cx);
   void tell_pane_that_it_was_seen();
   bool shows_terminal() const { return active_ && !notice_; }
-  bool can_use_terminal() const { return shows_terminal() && active_->still_attached(); }
+  bool can_use_terminal() const;
 
   // ---- Messages ----
 

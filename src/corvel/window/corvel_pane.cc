@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "corvel/settings/paused_tabs.h"
 #include "corvel/window/corvel.h"
 #include "corvel/window/stand_recorder.h"
 #include "vantor/platform/key_present.h"
@@ -90,6 +91,17 @@ void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
 void Corvel::set_pane_title(Window& window) {
   window.set_title(
       fmt::format("{} · {} — ondrel-corvel", current_slot().label, active_->row.title));
+}
+
+bool Corvel::can_use_terminal() const {
+  if (!active_) return false;
+  const SlotState::Connected* session = current_slot().connected();
+  return can_type_into_pane({
+      .pane_attached = active_->glass->attached_stream().has_value(),
+      .connection_live = !active_->brain->connection->is_lost(),
+      .connection_active = session && session->brain == active_->brain,
+      .keyboard_taken = notice_.has_value(),
+  });
 }
 
 // ---- Its screen ----

@@ -34,7 +34,7 @@ PaneSlot& PaneSlots::ensure(const SourceKind& source, const std::string& label, 
   return slot;
 }
 
-PaneSlot* PaneSlots::find(SlotId id) {
+PaneSlot* PaneSlots::find(SlotId id) const {
   auto place = std::ranges::find_if(slots_, [&](const auto& slot) { return slot->id == id; });
   return place == slots_.end() ? nullptr : place->get();
 }

@@ -65,7 +65,7 @@ class PaneSlots {
   PaneSlot& ensure(const SourceKind& source, const std::string& label, bool pooled);
 
   /// Null where there is none.
-  PaneSlot* find(SlotId id);
+  PaneSlot* find(SlotId id) const;
 
  private:
   // Each stays where it is, whatever is added.

@@ -72,6 +72,19 @@ TEST_F(Frames, are_drawn_only_when_there_is_something_new) {
   EXPECT_EQ(renders, 2);
 }
 
+TEST_F(Frames, that_could_not_be_shown_are_shown_at_the_next_request) {
+  int renders = 0;
+  ShownView<Page> shown([&](Window&, App&) { return ++renders, AnyElement(div()); });
+  shown.system->can_draw = false;
+  shown.update([](Page&, auto& cx) { cx.notify(); });
+  shown.pass(1s);
+  shown.system->can_draw = true;
+  shown.platform->fake_dispatcher->advance(1s);
+  shown.system->request_frame();
+  EXPECT_EQ(shown.system->frames_drawn, 2);
+  EXPECT_EQ(renders, 2);
+}
+
 TEST_F(Frames, go_on_while_a_view_moves) {
   int left = 3;
   ShownView<Page> shown([&](Window& window, App&) {

@@ -190,7 +190,8 @@ class PlatformWindow {
                                                        std::vector<PromptAnswer> answers) = 0;
 
   // Drawing.
-  virtual void draw(const Scene& scene) = 0;
+  /// After a failure the frame wasn't shown; the next may be.
+  virtual base::Result<> draw(const Scene& scene) = 0;
   virtual std::shared_ptr<SpriteAtlas> sprite_atlas() = 0;
   /// Keeps the pixels of the next frame for `take_captured_frame`.
   virtual void request_frame_capture() = 0;

@@ -7,6 +7,7 @@
 
 #include "base/fatal.h"
 #include "base/log.h"
+#include "vantor/platform/log_error.h"
 #include "vantor/window/window.h"
 
 namespace vantor {
@@ -87,8 +88,10 @@ void Window::draw(App& app) {
 }
 
 void Window::present() {
-  platform_window->draw(rendered_frame_->scene);
-  schedule->needs_present = false;
+  base::Result<> shown = platform_window->draw(rendered_frame_->scene);
+  // A frame that failed stays due, for the next time that the system asks.
+  schedule->needs_present = !shown;
+  log_error_with_module(std::move(shown));
 }
 
 void Window::find_dirty_views() {

@@ -252,8 +252,9 @@ std::optional<base::Receiver<size_t>> WindowsWindow::prompt(PromptLevel, std::st
 
 // ---- Drawing ----
 
-void WindowsWindow::draw(const Scene& scene) {
-  if (inner_->renderer) log_error_with_module(inner_->renderer->draw(scene));
+base::Result<> WindowsWindow::draw(const Scene& scene) {
+  if (!inner_->renderer) return {};
+  return inner_->renderer->draw(scene);
 }
 
 void WindowsWindow::request_frame_capture() {

@@ -55,7 +55,7 @@ class WindowsWindow final : public PlatformWindow {
                                                std::optional<std::string> detail,
                                                std::vector<PromptAnswer> answers) override;
 
-  void draw(const Scene& scene) override;
+  base::Result<> draw(const Scene& scene) override;
   std::shared_ptr<SpriteAtlas> sprite_atlas() override { return inner_->sprite_atlas; }
   void request_frame_capture() override;
   base::Result<CapturedFrame> take_captured_frame() override;

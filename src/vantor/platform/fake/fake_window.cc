@@ -101,9 +101,11 @@ std::optional<base::Receiver<size_t>> FakeWindow::prompt(PromptLevel level, std:
   return std::move(receiver);
 }
 
-void FakeWindow::draw(const Scene& scene) {
+base::Result<> FakeWindow::draw(const Scene& scene) {
+  if (!state_->can_draw) return base::fail(base::ErrorKind::Other, "the device is lost");
   ++state_->frames_drawn;
   state_->last_scene = &scene;
+  return {};
 }
 
 base::Result<CapturedFrame> FakeWindow::take_captured_frame() {

@@ -57,6 +57,7 @@ struct FakeWindowState {
   bool shows_prompts = true;
 
   int frames_drawn = 0;
+  bool can_draw = true;
   const Scene* last_scene = nullptr;  // only valid while the window keeps it
   std::shared_ptr<FakeAtlas> atlas = std::make_shared<FakeAtlas>();
   std::shared_ptr<WindowCallbacks> callbacks = std::make_shared<WindowCallbacks>();
@@ -110,7 +111,7 @@ class FakeWindow final : public PlatformWindow {
                                                std::optional<std::string> detail,
                                                std::vector<PromptAnswer> answers) override;
 
-  void draw(const Scene& scene) override;
+  base::Result<> draw(const Scene& scene) override;
   std::shared_ptr<SpriteAtlas> sprite_atlas() override { return state_->atlas; }
   void request_frame_capture() override {}
   base::Result<CapturedFrame> take_captured_frame() override;
