@@ -1,8 +1,10 @@
 #include "platform/desktop/session.h"
 
+#include "platform/desktop/desktop_session.h"
+
 namespace platform {
 
-constinit UserSession the_session;
-std::atomic<UserSession*> UserSession::in_force = &the_session;
+// Never deleted: its thread may still run while the program ends.
+std::atomic<UserSession*> UserSession::in_force = new DesktopSession;
 
 }  // namespace platform

@@ -11,6 +11,7 @@ namespace platform {
 inline constexpr WPARAM PBT_APMSUSPEND = 0x4;
 inline constexpr WPARAM PBT_APMRESUMECRITICAL = 0x6;
 inline constexpr WPARAM PBT_APMRESUMESUSPEND = 0x7;
+inline constexpr WPARAM PBT_APMPOWERSTATUSCHANGE = 0xA;
 inline constexpr WPARAM PBT_APMRESUMEAUTOMATIC = 0x12;
 // WM_WTSSESSION_CHANGE
 inline constexpr WPARAM WTS_CONSOLE_CONNECT = 0x1;
@@ -22,9 +23,8 @@ inline constexpr WPARAM WTS_SESSION_LOGOFF = 0x6;
 inline constexpr WPARAM WTS_SESSION_LOCK = 0x7;
 inline constexpr WPARAM WTS_SESSION_UNLOCK = 0x8;
 
-/// All that asks is whether a window may show glass, which no desktop on X11 offers
-/// (composition.h). So the answers are those of a machine in use, and nothing is
-/// watched. A test puts its own in force.
+/// The answers here are those of a machine in use. The one in force asks the desktop's
+/// services (desktop_session.h); a test puts its own in their place.
 class UserSession {
  public:
   static std::atomic<UserSession*> in_force;
@@ -32,8 +32,10 @@ class UserSession {
   constexpr UserSession() = default;
   virtual ~UserSession() = default;
 
+  // Window thread.
   virtual bool watch(HWND) { return true; }
   virtual void unwatch(HWND) {}
+  // Any thread.
   virtual bool is_local_and_unlocked() { return true; }
   virtual bool saves_battery() { return false; }
 };
