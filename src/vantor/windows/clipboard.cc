@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/utf16.h"
 #include "platform/desktop/clipboard.h"
+#include "platform/image/image.h"
 #include "vantor/windows/drop_handler.h"
 #include "vantor/windows/system_call.h"
 
@@ -84,9 +85,25 @@ uint64_t text_hash(const std::string& text) {
 
 // ---- Entries ----
 
-struct Writer {
-  const PngEncoder& encode_png;
+/// None for drawings, which have no pixels.
+std::optional<ImageCodec> codec_of(ImageFormat format) {
+  switch (format) {
+    case ImageFormat::Png: return ImageCodec::Png;
+    case ImageFormat::Jpeg: return ImageCodec::Jpeg;
+    case ImageFormat::Webp: return ImageCodec::Webp;
+    case ImageFormat::Gif: return ImageCodec::Gif;
+    case ImageFormat::Svg: return std::nullopt;
+    case ImageFormat::Bmp: return ImageCodec::Bmp;
+    case ImageFormat::Tiff: return ImageCodec::Tiff;
+  }
+  std::unreachable();
+}
 
+base::Result<std::vector<uint8_t>> png_of(const ClipboardImage& image, ImageCodec codec) {
+  return encode_png(TRY(decode_image(image.bytes, codec)));
+}
+
+struct Writer {
   void operator()(const ClipboardText& entry) const {
     put_text(CF_UNICODETEXT, entry.text);
     if (!entry.metadata) return;
@@ -106,11 +123,14 @@ struct Writer {
                 "Clipboard unsupported image format: {}, convert to PNG instead.",
                 image_format_name(entry.format));
     }
-    // Every program takes a PNG.
-    if (entry.format == ImageFormat::Png || entry.format == ImageFormat::Svg || !encode_png) return;
-    base::Result<std::vector<uint8_t>> png = encode_png(entry);
-    log_error_with_module(png);
-    if (!png) return;
+    std::optional<ImageCodec> codec = codec_of(entry.format);
+    if (!codec) return;
+    base::Result<std::vector<uint8_t>> png = png_of(entry, *codec);
+    if (!png) {
+      base::log(base::LogLevel::Error, log_target, "can't convert the copied picture to PNG: {}",
+                png.error().text);
+      return;
+    }
     put(image_formats[0].second.number(),
         {reinterpret_cast<const char*>(png->data()), png->size()});
   }
@@ -157,10 +177,10 @@ bool read_entry(UINT format, std::optional<ClipboardEntry>& entry) {
 
 }  // namespace
 
-void write_to_clipboard(const ClipboardItem& item, const PngEncoder& encode_png) {
+void write_to_clipboard(const ClipboardItem& item) {
   OpenedClipboard clipboard;
   if (!clipboard || !EmptyClipboard() || item.entries.empty()) return;
-  std::visit(Writer{encode_png}, item.entries.front());
+  std::visit(Writer{}, item.entries.front());
 }
 
 std::optional<ClipboardItem> read_from_clipboard() {

@@ -2,20 +2,16 @@
 // remark of ours: it counts only as long as the text beside it is the same.
 #pragma once
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <string_view>
 
-#include "base/result.h"
 #include "vantor/values/clipboard_item.h"
 
 namespace vantor {
 
-/// Makes a PNG file of another picture.
-using PngEncoder = std::function<base::Result<std::vector<uint8_t>>(const ClipboardImage&)>;
-
-/// Only the first entry is written.
-void write_to_clipboard(const ClipboardItem& item, const PngEncoder& encode_png);
+/// Only the first entry is written. A picture is there as a PNG file too, which
+/// every program takes.
+void write_to_clipboard(const ClipboardItem& item);
 std::optional<ClipboardItem> read_from_clipboard();
 
 uint64_t sea_hash(std::string_view bytes);

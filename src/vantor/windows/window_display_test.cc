@@ -10,7 +10,10 @@
 #include "platform/desktop/session.h"
 #include "platform/desktop/settings.h"
 #include "platform/desktop/window.h"
+#include "platform/image/image.h"
 #include "platform/os/stand_in.h"
+#include "testing/temp_folder.h"
+#include "vantor/windows/clipboard.h"
 #include "vantor/windows/keyboard_input.h"
 #include "vantor/windows/private_messages.h"
 #include "vantor/windows/quiet_glass.h"
@@ -444,6 +447,37 @@ TEST_F(WindowsWindowTest, KeepsRemarksOnlyWithTheirText) {
     return image && image->bytes == std::vector<uint8_t>{'P', 'N', 'G'};
   };
   EXPECT_TRUE(wait(is_picture));
+}
+
+TEST_F(WindowsWindowTest, CopiesEachPictureAsPngToo) {
+  struct Case {
+    const char* file;
+    ImageFormat format;
+    ImageFormat read_back;  // what the clipboard offers first
+  };
+  for (Case c : {Case{"quarters.png", ImageFormat::Png, ImageFormat::Png},
+                 Case{"quarters.jpg", ImageFormat::Jpeg, ImageFormat::Jpeg},
+                 Case{"quarters.gif", ImageFormat::Gif, ImageFormat::Gif},
+                 Case{"quarters.webp", ImageFormat::Webp, ImageFormat::Png},
+                 Case{"quarters_24.bmp", ImageFormat::Bmp, ImageFormat::Png},
+                 Case{"quarters.tiff", ImageFormat::Tiff, ImageFormat::Png}}) {
+    SCOPED_TRACE(c.file);
+    std::string file = testing::read_file(std::string(IMAGE_SAMPLES "/") + c.file);
+    the_platform().write_to_clipboard({{ClipboardImage{c.format, {file.begin(), file.end()}}}});
+    std::string png = run("xclip", {"-o", "-selection", "clipboard", "-t", "image/png"});
+    base::Result<Pixels> pixels =
+        decode_image({reinterpret_cast<const uint8_t*>(png.data()), png.size()}, ImageCodec::Png);
+    ASSERT_TRUE(pixels) << pixels.error().text;
+    EXPECT_EQ(pixels->width, 32u);
+    auto now = the_platform().read_from_clipboard();
+    ASSERT_TRUE(now);
+    EXPECT_EQ(std::get<ClipboardImage>(now->entries[0]).format, c.read_back);
+  }
+
+  // A broken picture is still there as it was copied.
+  ClipboardImage broken{ImageFormat::Jpeg, {'J', 'P', 'G'}, sea_hash("JPG")};
+  the_platform().write_to_clipboard({{broken}});
+  EXPECT_EQ(the_platform().read_from_clipboard(), ClipboardItem{{broken}});
 }
 
 TEST_F(WindowsWindowTest, TakesDroppedFiles) {

@@ -12,6 +12,7 @@
 #include "platform/os/program.h"
 #include "platform/os/random.h"
 #include "vantor/platform/frame_pacing.h"
+#include "vantor/windows/clipboard.h"
 #include "vantor/windows/displays.h"
 #include "vantor/windows/keyboard_input.h"
 #include "vantor/windows/private_messages.h"
@@ -44,7 +45,7 @@ base::Result<uint64_t> random_number() {
 
 // ---- The beginning and the end ----
 
-base::Result<std::shared_ptr<WindowsPlatform>> WindowsPlatform::create(Options options) {
+base::Result<std::shared_ptr<WindowsPlatform>> WindowsPlatform::create() {
   // Starting the graphics driver takes longest: it goes on beside the rest.
   base::Result<GpuDevices> devices;
   base::Thread starting_driver =
@@ -61,7 +62,7 @@ base::Result<std::shared_ptr<WindowsPlatform>> WindowsPlatform::create(Options o
   if (!window) return std::unexpected(last_system_error());
 
   std::shared_ptr<WindowsPlatform> platform(
-      new WindowsPlatform(std::make_shared<PlatformParts>(window, validation), std::move(options)));
+      new WindowsPlatform(std::make_shared<PlatformParts>(window, validation)));
   platform->text_system_ = std::make_shared<DirectWriteTextSystem>(nullptr, desktop_font_family());
 
   starting_driver.join();
@@ -71,8 +72,8 @@ base::Result<std::shared_ptr<WindowsPlatform>> WindowsPlatform::create(Options o
   return platform;
 }
 
-WindowsPlatform::WindowsPlatform(std::shared_ptr<PlatformParts> parts, Options options)
-    : Platform(parts->dispatcher), parts_(std::move(parts)), options_(std::move(options)) {
+WindowsPlatform::WindowsPlatform(std::shared_ptr<PlatformParts> parts)
+    : Platform(parts->dispatcher), parts_(std::move(parts)) {
   std::optional<std::string> off = environment_variable("VANTOR_DISABLE_DIRECT_COMPOSITION");
   disable_composition_ = off == "1" || off == "true";
   parts_->cursor = LoadImageW(nullptr, IDC_ARROW, IMAGE_CURSOR, 0, 0, LR_DEFAULTSIZE | LR_SHARED);
@@ -90,8 +91,8 @@ WindowsPlatform::~WindowsPlatform() {
   OleUninitialize();
 }
 
-base::Result<std::shared_ptr<Platform>> create_windows_platform(WindowsPlatform::Options options) {
-  auto platform = WindowsPlatform::create(std::move(options));
+base::Result<std::shared_ptr<Platform>> create_windows_platform() {
+  auto platform = WindowsPlatform::create();
   if (platform) return *platform;
   show_error("Failed to launch", platform.error().text);
   return std::unexpected(std::move(platform).error());
@@ -266,7 +267,7 @@ std::shared_ptr<const KeyboardMapper> WindowsPlatform::keyboard_mapper() {
 }
 
 void WindowsPlatform::write_to_clipboard(ClipboardItem item) {
-  vantor::write_to_clipboard(item, options_.encode_png);
+  vantor::write_to_clipboard(item);
 }
 
 std::optional<ClipboardItem> WindowsPlatform::read_from_clipboard() {

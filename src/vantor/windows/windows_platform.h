@@ -9,7 +9,6 @@
 #include <memory>
 
 #include "vantor/platform/platform.h"
-#include "vantor/windows/clipboard.h"
 #include "vantor/windows/jump_list.h"
 #include "vantor/windows/platform_parts.h"
 #include "vantor/windows/screen_follower.h"
@@ -19,13 +18,8 @@ namespace vantor {
 
 class WindowsPlatform final : public Platform {
  public:
-  struct Options {
-    /// For pictures on the clipboard that aren't PNG files already.
-    PngEncoder encode_png;
-  };
-
   /// One in the process, on its main thread.
-  static base::Result<std::shared_ptr<WindowsPlatform>> create(Options options = {});
+  static base::Result<std::shared_ptr<WindowsPlatform>> create();
   ~WindowsPlatform() override;
 
   std::shared_ptr<PlatformTextSystem> text_system() override { return text_system_; }
@@ -68,7 +62,7 @@ class WindowsPlatform final : public Platform {
   std::vector<RecentEntry> update_jump_list(std::vector<RecentEntry> entries) override;
 
  private:
-  WindowsPlatform(std::shared_ptr<PlatformParts> parts, Options options);
+  explicit WindowsPlatform(std::shared_ptr<PlatformParts> parts);
 
   static platform::LRESULT message_procedure(platform::HWND window, platform::UINT message,
                                              platform::WPARAM wparam, platform::LPARAM lparam);
@@ -81,7 +75,6 @@ class WindowsPlatform final : public Platform {
   std::vector<RecentEntry> refresh_jump_list();
 
   std::shared_ptr<PlatformParts> parts_;
-  Options options_;
   bool disable_composition_ = false;
   std::shared_ptr<DirectWriteTextSystem> text_system_;
   std::unique_ptr<ScreenFollower> screen_;  // while it runs
@@ -93,7 +86,6 @@ class WindowsPlatform final : public Platform {
 };
 
 /// Tells the user why when it fails.
-base::Result<std::shared_ptr<Platform>> create_windows_platform(
-    WindowsPlatform::Options options = {});
+base::Result<std::shared_ptr<Platform>> create_windows_platform();
 
 }  // namespace vantor

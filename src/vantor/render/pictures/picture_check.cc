@@ -1,11 +1,14 @@
 #include "vantor/render/pictures/picture_check.h"
 
 #include <gtest/gtest.h>
-#include <png.h>
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 #include <optional>
+
+#include "platform/image/image.h"
+#include "testing/temp_folder.h"
 
 namespace vantor {
 namespace {
@@ -14,15 +17,13 @@ namespace {
 constexpr int tolerance = 3;
 
 std::optional<CapturedFrame> read_png(const std::string& path) {
-  png_image image{};
-  image.version = PNG_IMAGE_VERSION;
-  if (!png_image_begin_read_from_file(&image, path.c_str())) return std::nullopt;
-  image.format = PNG_FORMAT_RGBA;
-  CapturedFrame picture;
-  picture.size = {static_cast<int32_t>(image.width), static_cast<int32_t>(image.height)};
-  picture.rgba.resize(PNG_IMAGE_SIZE(image));
-  if (!png_image_finish_read(&image, nullptr, picture.rgba.data(), 0, nullptr)) return std::nullopt;
-  return picture;
+  if (!std::filesystem::exists(path)) return std::nullopt;
+  std::string file = testing::read_file(path);
+  base::Result<platform::Pixels> pixels = platform::decode_image(
+      {reinterpret_cast<const uint8_t*>(file.data()), file.size()}, platform::ImageCodec::Png);
+  if (!pixels) return std::nullopt;
+  return CapturedFrame{{static_cast<int32_t>(pixels->width), static_cast<int32_t>(pixels->height)},
+                       std::move(pixels->rgba)};
 }
 
 /// Where the pictures differ this one is bright.
@@ -45,13 +46,14 @@ CapturedFrame difference(const CapturedFrame& a, const CapturedFrame& b) {
 }  // namespace
 
 void write_png(const std::string& path, const CapturedFrame& picture) {
-  png_image image{};
-  image.version = PNG_IMAGE_VERSION;
-  image.width = static_cast<png_uint_32>(picture.size.width);
-  image.height = static_cast<png_uint_32>(picture.size.height);
-  image.format = PNG_FORMAT_RGBA;
-  if (!png_image_write_to_file(&image, path.c_str(), 0, picture.rgba.data(), 0, nullptr))
-    ADD_FAILURE() << "can't write " << path;
+  base::Result<std::vector<uint8_t>> file =
+      platform::encode_png({static_cast<uint32_t>(picture.size.width),
+                            static_cast<uint32_t>(picture.size.height), picture.rgba});
+  if (!file) {
+    ADD_FAILURE() << "can't write " << path << ": " << file.error().text;
+    return;
+  }
+  testing::write_file(path, {reinterpret_cast<const char*>(file->data()), file->size()});
 }
 
 void expect_picture(const std::string& name, const CapturedFrame& frame) {

@@ -1,0 +1,22 @@
+// The decoders behind decode_image(), one a file, and what they share.
+#pragma once
+#include "platform/image/image.h"
+
+namespace platform {
+
+using FileBytes = std::span<const uint8_t>;
+
+base::Result<Pixels> decode_png(FileBytes file);
+base::Result<Pixels> decode_jpeg(FileBytes file);
+base::Result<Pixels> decode_gif(FileBytes file);
+base::Result<Pixels> decode_webp(FileBytes file);
+base::Result<Pixels> decode_tiff(FileBytes file);
+base::Result<Pixels> decode_bmp(FileBytes file);
+
+/// Fails where a picture has no pixels or too many.
+base::Result<> check_size(uint64_t width, uint64_t height);
+
+/// Transparent pixels to decode into, if the size is allowed.
+base::Result<Pixels> blank_pixels(uint64_t width, uint64_t height);
+
+}  // namespace platform

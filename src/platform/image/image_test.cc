@@ -1,0 +1,128 @@
+#include "platform/image/image.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+
+#include "testing/temp_folder.h"
+
+namespace platform {
+namespace {
+
+using Color = std::array<int, 4>;
+using Quarters = std::array<Color, 4>;  // above, then below
+
+constexpr Color red = {255, 0, 0, 255}, green = {0, 255, 0, 255}, blue = {0, 0, 255, 255},
+                white = {255, 255, 255, 255}, clear = {0, 0, 0, 0};
+
+struct Sample {
+  const char* file;
+  ImageCodec codec;
+  Color last_quarter;
+};
+constexpr Sample samples[] = {
+    {"quarters.png", ImageCodec::Png, clear},         {"quarters.jpg", ImageCodec::Jpeg, white},
+    {"quarters_cmyk.jpg", ImageCodec::Jpeg, white},   {"quarters.gif", ImageCodec::Gif, clear},
+    {"quarters.webp", ImageCodec::Webp, clear},       {"quarters.tiff", ImageCodec::Tiff, clear},
+    {"quarters_24.bmp", ImageCodec::Bmp, white},      {"quarters_32.bmp", ImageCodec::Bmp, clear},
+    {"quarters_palette.bmp", ImageCodec::Bmp, white},
+};
+
+std::vector<uint8_t> sample(const char* name) {
+  std::string bytes = testing::read_file(std::string(IMAGE_SAMPLES "/") + name);
+  return {bytes.begin(), bytes.end()};
+}
+
+void expect_quarters(const base::Result<Pixels>& pixels, const Quarters& expected) {
+  ASSERT_TRUE(pixels) << pixels.error().text;
+  ASSERT_EQ(pixels->width, 32u);
+  ASSERT_EQ(pixels->height, 32u);
+  ASSERT_EQ(pixels->rgba.size(), 32u * 32 * 4);
+  for (size_t y = 0; y < 32; ++y) {
+    for (size_t x = 0; x < 32; ++x) {
+      const Color& color = expected[y / 16 * 2 + x / 16];
+      const uint8_t* pixel = &pixels->rgba[(y * 32 + x) * 4];
+      if (color[3] == 0 && pixel[3] == 0) continue;
+      for (size_t c = 0; c < 4; ++c)
+        ASSERT_NEAR(pixel[c], color[c], 3) << "channel " << c << " at " << x << ", " << y;
+    }
+  }
+}
+
+TEST(Image, DecodesEachFormat) {
+  for (const Sample& s : samples) {
+    SCOPED_TRACE(s.file);
+    expect_quarters(decode_image(sample(s.file), s.codec), {red, green, blue, s.last_quarter});
+  }
+}
+
+TEST(Image, RefusesCutFiles) {
+  for (const Sample& s : samples) {
+    SCOPED_TRACE(s.file);
+    std::vector<uint8_t> file = sample(s.file);
+    // At the end some have remarks, which no pixel depends on.
+    for (size_t size = 0; size < file.size() * 4 / 5; size += 7)
+      EXPECT_FALSE(decode_image(std::span(file).first(size), s.codec)) << size;
+  }
+}
+
+TEST(Image, SurvivesDamage) {
+  std::srand(1);
+  for (const Sample& s : samples) {
+    const std::vector<uint8_t> file = sample(s.file);
+    for (int round = 0; round < 300; ++round) {
+      std::vector<uint8_t> damaged = file;
+      for (int i = 0; i < 3; ++i)
+        damaged[static_cast<size_t>(std::rand()) % file.size()] = static_cast<uint8_t>(std::rand());
+      (void)decode_image(damaged, s.codec);
+    }
+  }
+}
+
+TEST(Image, RefusesHugePicturesBeforeTakingMemory) {
+  struct Case {
+    const char* file;
+    ImageCodec codec;
+    size_t width_at, height_at;  // the high bytes of both
+  };
+  // PNG guards its header with a checksum; its size goes through the same check.
+  for (Case c :
+       {Case{"quarters.jpg", ImageCodec::Jpeg, 0, 0}, Case{"quarters.gif", ImageCodec::Gif, 7, 9},
+        Case{"quarters_24.bmp", ImageCodec::Bmp, 20, 24}}) {
+    SCOPED_TRACE(c.file);
+    std::vector<uint8_t> file = sample(c.file);
+    if (c.codec == ImageCodec::Jpeg) {
+      const uint8_t frame[] = {0xFF, 0xC0};
+      auto found = std::ranges::search(file, frame).begin() - file.begin();
+      c.height_at = static_cast<size_t>(found) + 5;
+      c.width_at = c.height_at + 2;
+    }
+    file[c.width_at] = file[c.height_at] = 0x7F;
+    base::Result<Pixels> pixels = decode_image(file, c.codec);
+    ASSERT_FALSE(pixels);
+    EXPECT_TRUE(pixels.error().text.ends_with("is too large")) << pixels.error().text;
+  }
+}
+
+TEST(Image, ReadsBmpFilesThatStartAtTheTop) {
+  std::vector<uint8_t> file = sample("quarters_24.bmp");
+  file[22] = 0xE0;  // a height of -32
+  file[23] = file[24] = file[25] = 0xFF;
+  expect_quarters(decode_image(file, ImageCodec::Bmp), {blue, white, red, green});
+}
+
+TEST(Image, WritesPngFilesThatItReadsBack) {
+  Pixels pixels{2, 1, {1, 2, 3, 4, 250, 251, 252, 253}};
+  base::Result<std::vector<uint8_t>> file = encode_png(pixels);
+  ASSERT_TRUE(file) << file.error().text;
+  base::Result<Pixels> again = decode_image(*file, ImageCodec::Png);
+  ASSERT_TRUE(again) << again.error().text;
+  EXPECT_EQ(again->width, 2u);
+  EXPECT_EQ(again->rgba, pixels.rgba);
+  EXPECT_FALSE(encode_png({}));
+}
+
+}  // namespace
+}  // namespace platform
