@@ -93,7 +93,8 @@ void Brain::take_turn() {
   const std::vector<std::shared_ptr<Pane>> panes = session_.panes();
   for (const auto& pane : panes) {
     Pane::Wanted wanted = pane->wanted(now);
-    waiting.add(wanted.terminal, wanted.events);
+    waiting.add(wanted.output, POLLIN);
+    waiting.add(wanted.terminal, POLLOUT);
     waiting.add(wanted.end, POLLIN);
     waiting.until(wanted.time);
   }
@@ -106,8 +107,9 @@ void Brain::take_turn() {
     if (waiting.next() & ~POLLOUT) client->read();
   }
   for (const auto& pane : panes) {
+    short output = waiting.next();
     short terminal = waiting.next();
-    pane->serve(terminal, waiting.next(), now);
+    pane->serve(static_cast<short>(output | terminal), waiting.next(), now);
   }
   while (auto reply = files_->take_reply()) {
     auto asker = std::ranges::find(clients_, reply->client, &Client::number);

@@ -62,8 +62,9 @@ Pane::Wanted Pane::wanted(Instant now) const {
   if (!input_.empty()) wanted.events |= POLLOUT;
   if (now < quiet_until_) {
     look_again(quiet_until_);
-  } else if (wanted.events != 0) {
-    wanted.terminal = program_->terminal().number();
+  } else {
+    if (wanted.events & POLLIN) wanted.output = program_->output().number();
+    if (wanted.events & POLLOUT) wanted.terminal = program_->terminal().number();
   }
   wanted.end = program_->end().number();
   look_again(next_look_);

@@ -37,10 +37,11 @@ class Pane {
 
   // ---- For the loop ----
 
-  /// What to wait for, as poll() takes it: the terminal and the program's end.
+  /// What to wait for, as poll() takes it; -1 for what nobody wants now.
   struct Wanted {
-    int terminal = -1;
     short events = 0;
+    int output = -1;    // for POLLIN
+    int terminal = -1;  // for POLLOUT
     int end = -1;
     /// Look again then, whatever happens.
     std::optional<base::Instant> time;

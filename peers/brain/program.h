@@ -20,6 +20,8 @@ class Program {
 
   /// Readable when there is output, writable when there is room for input.
   virtual const platform::Descriptor& terminal() const = 0;
+  /// Readable in its place when there is output. Another one after any read().
+  virtual const platform::Descriptor& output() const { return terminal(); }
   /// Readable once the program has ended.
   virtual const platform::Descriptor& end() const = 0;
 

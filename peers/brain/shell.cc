@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <filesystem>
 
+#include "peers/brain/read_ahead.h"
 #include "platform/os/environment.h"
 
 namespace brain {
@@ -26,16 +27,6 @@ constexpr std::array<std::string_view, 10> foreign_variables = {
     "VTE_VERSION", "WINDOWID",  "TMUX",         "TMUX_PANE",
     "COLUMNS",     "LINES"};
 
-/// Reads or writes as often as it takes to get past interruptions.
-template <class Call>
-Result<size_t> transfer(Call call) {
-  while (true) {
-    ssize_t count = call();
-    if (count >= 0) return static_cast<size_t>(count);
-    if (errno != EINTR) return platform::last_failure();
-  }
-}
-
 std::string folder_of(pid_t process) {
   std::error_code error;
   return std::filesystem::read_symlink(fmt::format("/proc/{}/cwd", process), error).string();
@@ -43,20 +34,20 @@ std::string folder_of(pid_t process) {
 
 class Shell : public Program {
  public:
-  Shell(PseudoTerminal terminal, Descriptor end)
-      : terminal_(std::move(terminal)), end_(std::move(end)) {}
+  Shell(PseudoTerminal terminal, Descriptor end, std::unique_ptr<ReadAhead> output)
+      : terminal_(std::move(terminal)), end_(std::move(end)), output_(std::move(output)) {}
 
   const Descriptor& terminal() const override { return terminal_.descriptor(); }
+  const Descriptor& output() const override { return output_->ready(); }
   const Descriptor& end() const override { return end_; }
 
-  Result<size_t> read(std::span<char> buffer) override {
-    auto count = transfer([&] { return ::read(number(), buffer.data(), buffer.size()); });
-    // How the system says that nobody has the terminal any more.
-    if (!count && count.error().number == EIO) return 0;
-    return count;
-  }
+  Result<size_t> read(std::span<char> buffer) override { return output_->read(buffer); }
   Result<size_t> write(std::string_view bytes) override {
-    return transfer([&] { return ::write(number(), bytes.data(), bytes.size()); });
+    while (true) {
+      ssize_t count = ::write(number(), bytes.data(), bytes.size());
+      if (count >= 0) return static_cast<size_t>(count);
+      if (errno != EINTR) return platform::last_failure();
+    }
   }
 
   void resize(platform::TerminalSize size) override {
@@ -77,6 +68,7 @@ class Shell : public Program {
 
   PseudoTerminal terminal_;
   Descriptor end_;
+  std::unique_ptr<ReadAhead> output_;
 };
 
 std::string shell_path() {
@@ -105,7 +97,8 @@ StartProgram start_shells(std::vector<std::string> environment) {
                                   size));
     Descriptor end(static_cast<int>(syscall(SYS_pidfd_open, terminal.id(), 0)));
     if (!end) return platform::last_failure();
-    return std::make_unique<Shell>(std::move(terminal), std::move(end));
+    auto output = TRY(ReadAhead::create(terminal.descriptor()));
+    return std::make_unique<Shell>(std::move(terminal), std::move(end), std::move(output));
   };
 }
 
