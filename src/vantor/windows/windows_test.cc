@@ -36,7 +36,9 @@ TEST(WindowsDispatcher, RunsWorkOfManyThreadsInOrderWithFewMessages) {
   RegisterClassW(&description);
   HWND window = CreateWindowExW(0, "DispatcherTest", nullptr, 0, 0, 0, 0, 0, HWND_MESSAGE, nullptr,
                                 nullptr, nullptr);
-  WindowsDispatcher own(window, 7);
+  // Shared, because a pool thread may still be leaving it when its work was done already.
+  auto shared = std::make_shared<WindowsDispatcher>(window, 7);
+  WindowsDispatcher& own = *shared;
   dispatcher = &own;
 
   std::array<std::vector<int>, 4> seen;
@@ -63,7 +65,7 @@ TEST(WindowsDispatcher, RunsWorkOfManyThreadsInOrderWithFewMessages) {
 
   // While the program ends there are no messages any more.
   bool done = false;
-  own.dispatch([&] { own.dispatch_on_main_thread([&] { done = true; }); });
+  own.dispatch([shared, &done] { shared->dispatch_on_main_thread([&done] { done = true; }); });
   own.run_main_thread_until(own.now() + 10s, [&] { return done; });
   EXPECT_TRUE(done);
   DestroyWindow(window);
