@@ -90,7 +90,7 @@ function(corvel_library)
   if(display_tests)
     add_test_program(${name}_display_test "${display_tests}" "${name};${arg_TEST_USES}")
     add_test(NAME ${name}.display
-      COMMAND xvfb-run -a -s "-screen 0 1280x800x24" $<TARGET_FILE:${name}_display_test>)
+      COMMAND xvfb-run -a -s "-screen 0 1280x800x24 -noreset" $<TARGET_FILE:${name}_display_test>)
     set_tests_properties(${name}.display PROPERTIES TIMEOUT 300 ENVIRONMENT "${test_environment}")
   endif()
   if(benches)

@@ -1,4 +1,4 @@
-// xvfb-run -a -s "-screen 0 1280x800x24" terminals_side_by_side [corvel] [xterm] [kitty]
+// xvfb-run -a -s "-screen 0 1280x800x24 -noreset" terminals_side_by_side [corvel] [xterm] [kitty]
 //
 // What somebody waits for at the screen, measured there: the time until pixels have their colour.
 // Without names it compares all three; what isn't installed is left out.
