@@ -18,28 +18,14 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
-#include <new>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "platform/gpu/testing/screen_window.h"
+#include "testing/allocations.h"
 #include "vantor/render/gpu_devices.h"
 #include "vantor/render/window_renderer.h"
-
-static size_t allocations = 0;
-
-void* operator new(size_t size) {
-  ++allocations;
-  if (void* memory = std::malloc(size)) return memory;
-  std::abort();
-}
-void operator delete(void* memory) noexcept {
-  std::free(memory);
-}
-void operator delete(void* memory, size_t) noexcept {
-  std::free(memory);
-}
 
 namespace vantor {
 namespace {
@@ -259,10 +245,10 @@ void compare_frames(const std::string& prototype) {
   glass.finish();
 
   must(renderer->draw(plain));
-  size_t before = allocations;
+  size_t before = testing::allocations();
   must(renderer->draw(plain));
   fmt::print("{}\nallocations in a steady frame: {}\n", devices->identity().description,
-             allocations - before);
+             testing::allocations() - before);
 
   Times ours[2], theirs[2], collecting;
   for (int round = 0; round < 5; ++round) {
