@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <thread>
 
 #include "peers/brain/files.h"
 #include "peers/brain/requests.h"
@@ -41,13 +42,22 @@ class Waiting {
   void until(std::optional<Instant> time) {
     if (time) time_ = std::min(*time, time_.value_or(*time));
   }
-  void wait() { poll(entries_.data(), entries_.size(), platform::poll_timeout(time_)); }
+  /// For something that comes so soon that falling asleep and waking up would take longer.
+  void stay_awake_until(Instant time) { awake_until_ = std::max(awake_until_, time); }
+  void wait() {
+    while (Instant::clock::now() < awake_until_) {
+      if (poll(entries_.data(), entries_.size(), 0) > 0) return;
+      std::this_thread::yield();
+    }
+    poll(entries_.data(), entries_.size(), platform::poll_timeout(time_));
+  }
   /// What happened at the next descriptor, in the order in which they were added.
   short next() { return entries_[next_++].revents; }
 
  private:
   std::vector<pollfd> entries_;
   std::optional<Instant> time_;
+  Instant awake_until_;
   size_t next_ = 0;
 };
 
@@ -97,6 +107,7 @@ void Brain::take_turn() {
     waiting.add(wanted.terminal, POLLOUT);
     waiting.add(wanted.end, POLLIN);
     waiting.until(wanted.time);
+    waiting.stay_awake_until(wanted.echo_until);
   }
   waiting.wait();
   now = Instant::clock::now();

@@ -17,6 +17,8 @@ using base::Instant;
 /// How long after output the pane's folder and title are looked at. A terminal that
 /// nobody has open is looked at again as often.
 static constexpr std::chrono::milliseconds look_delay{100};
+/// How long the loop stays awake after a key for what the program answers.
+static constexpr std::chrono::microseconds usual_echo{200};
 
 Pane::Pane(std::unique_ptr<Program> program, platform::TerminalSize size, headless::PaneInfo info)
     : program_(std::move(program)), info_(std::move(info)), screen_(size) {}
@@ -32,6 +34,7 @@ void Pane::type(Input input, std::uint64_t typist) {
   if (end_text_) return input.from->input_dropped(input.seq, 0, *end_text_);
   input_.add(std::move(input), typist);
   write_input();
+  echo_until_ = Instant::clock::now() + usual_echo;
 }
 
 bool Pane::resize(platform::TerminalSize size, CellSize cell) {
@@ -67,6 +70,7 @@ Pane::Wanted Pane::wanted(Instant now) const {
     if (wanted.events & POLLOUT) wanted.terminal = program_->terminal().number();
   }
   wanted.end = program_->end().number();
+  if (wanted.output >= 0) wanted.echo_until = echo_until_;
   look_again(next_look_);
   return wanted;
 }
@@ -95,6 +99,7 @@ bool Pane::read_output(Instant now) {
     quiet_until_ = now + look_delay;
     return false;
   }
+  echo_until_ = {};
   std::string_view output(buffer.data(), *count);
   screen_.feed(output);
   output_.append(output);

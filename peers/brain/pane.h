@@ -45,6 +45,8 @@ class Pane {
     int end = -1;
     /// Look again then, whatever happens.
     std::optional<base::Instant> time;
+    /// What was typed is answered before that, if it is answered at once.
+    base::Instant echo_until;
   };
   Wanted wanted(base::Instant now) const;
   void serve(short terminal_events, bool has_ended, base::Instant now);
@@ -68,6 +70,7 @@ class Pane {
   std::vector<Attachment*> attachments_;
   std::optional<std::string> end_text_;
   base::Instant quiet_until_;  // nobody has the terminal's other end open
+  base::Instant echo_until_;
   bool changed_ = false;
   std::optional<base::Instant> next_look_;
 };
