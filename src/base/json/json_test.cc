@@ -253,6 +253,14 @@ TEST(JsonRecord, ATolerantRecordFillsInWhatIsMissing) {
   for (const Reread& c : cases) EXPECT_EQ(reread<Pane>(c.text), c.result) << c.text;
 }
 
+TEST(JsonRecord, AMapTakesTheLastOfEqualKeysWhole) {
+  auto panes =
+      from_text<std::map<std::string, Pane>>(R"({"a":{"id":"1","label":"old"},"a":{"id":"2"}})");
+  ASSERT_TRUE(panes);
+  EXPECT_EQ(panes->at("a").id, "2");
+  EXPECT_EQ(panes->at("a").label, std::nullopt);
+}
+
 TEST(JsonRecord, EnumerationsReadByTagAndByName) {
   const Reread sources[] = {
       {R"({"kind":"local"})", R"({"kind":"local"})"},

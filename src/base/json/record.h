@@ -302,7 +302,9 @@ struct MapForm {
     if (!members) return refuse_type(value, "a map", problem);
     out.clear();
     for (const Member& member : *members) {
-      if (!json::read(member.value, out[member.key], problem)) return false;
+      typename Map::mapped_type element{};
+      if (!json::read(member.value, element, problem)) return false;
+      out.insert_or_assign(member.key, std::move(element));
     }
     return true;
   }

@@ -94,6 +94,7 @@ std::optional<SocketAddress> SocketAddress::parse(std::string_view text) {
     address.is_ipv6 = true;
     address.scope = *scope;
   }
+  if (host.contains('\0')) return std::nullopt;
   int family = address.is_ipv6 ? AF_INET6 : AF_INET;
   if (inet_pton(family, std::string(host).c_str(), address.ip.data()) != 1) return std::nullopt;
   return address;

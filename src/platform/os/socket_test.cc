@@ -42,7 +42,7 @@ std::string read_some(const Socket& socket) {
 
 TEST(SocketAddress, ReadsOnlyAddressesAndWritesTheUsualForm) {
   struct Case {
-    const char* text;
+    std::string_view text;
     std::optional<std::string> usual;
   };
   const Case cases[] = {
@@ -52,7 +52,7 @@ TEST(SocketAddress, ReadsOnlyAddressesAndWritesTheUsualForm) {
       {"127.0.0.1:65536", std::nullopt},  {"127.0.0.1:+80", std::nullopt},
       {"127.0.0.1", std::nullopt},        {"::1:80", std::nullopt},
       {"localhost:80", std::nullopt},     {" 127.0.0.1:80", std::nullopt},
-      {"[fe80::1%]:1", std::nullopt},
+      {"[fe80::1%]:1", std::nullopt},     {{"127.0.0.1\0x:80", 14}, std::nullopt},
   };
   for (const Case& c : cases) {
     auto read = SocketAddress::parse(c.text);
