@@ -30,11 +30,12 @@ bool TelemetryTracker::Held<T>::take(const T& next, base::Instant now) {
     return true;
   }
   // The same value again. Only its age can tell something new.
-  if (next.stamp.age_ms > age_at(now)) {
+  bool is_older = next.stamp.age_ms > age_at(now);
+  if (is_older) {
     value.stamp.age_ms = next.stamp.age_ms;
     received = now;
   }
-  return !std::exchange(fresh, true);
+  return !std::exchange(fresh, true) || is_older;
 }
 
 std::optional<TelemetryTracker> TelemetryTracker::start(const Telemetry& record,

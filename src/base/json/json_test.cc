@@ -288,7 +288,7 @@ TEST(JsonRecord, EnumerationsReadByTagAndByName) {
        "12"},
       {R"("Preview")", "invalid type: unit variant, expected struct variant at line 1 column 1"},
       {R"({"Official":null,"Preview":null})",
-       "invalid value: map, expected a map with a single key at line 1 column 1"},
+       "invalid value: map, expected map with a single key at line 1 column 1"},
   };
   for (const Reread& c : channels) EXPECT_EQ(reread<Channel>(c.text), c.result) << c.text;
   EXPECT_EQ(reread<Motion>(R"("Smooth")"),

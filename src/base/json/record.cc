@@ -193,7 +193,7 @@ static bool read_tag(const Value& value, std::string_view& name, const Value*& c
   }
   const Object* members = value.object();
   if (!members) return refuse_type(value, "variant identifier", problem);
-  if (members->size() != 1) return refuse_value(value, "a map with a single key", problem);
+  if (members->size() != 1) return refuse_value(value, "map with a single key", problem);
   name = members->front().key;
   content = &members->front().value;
   return true;

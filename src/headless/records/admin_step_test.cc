@@ -67,7 +67,7 @@ TEST(AdminStep, WhatItDoesNotKnowIsRefused) {
   expect_reread<Step>({
       {R"("Act")", "invalid type: unit variant, expected struct variant"},
       {R"({"trust":{}})", "unknown variant `trust`, expected one of `Trust`, `Bootstrap`, `Act`"},
-      {R"({"Trust":{},"Act":{}})", "invalid value: map, expected a map with a single key"},
+      {R"({"Trust":{},"Act":{}})", "invalid value: map, expected map with a single key"},
       {act("null") + "x", "trailing characters"},
       {act(R"({"Forget":{}})"), "invalid type: map, expected unit variant"},
       {act(R"("Pair")"), "invalid type: unit variant, expected struct variant"},

@@ -177,12 +177,12 @@ constexpr char first_run = 'a';
 constexpr char second_run = 'b';
 
 /// One reading that lives for a minute.
-std::string telemetry(char run, int sequence, int value) {
+std::string telemetry(char run, int sequence, int value, int age_ms = 100) {
   return fmt::format(
       R"({{"version":1,"identity":{{"pane":"{0}","session":"{0}","backend":"{0}","host":"{0}"}},)"
       R"("readings":[{{"metric":"input_tokens","value":{3},"source":"claude_transcript",)"
-      R"("stamp":{{"epoch":"{1}","sequence":{2},"received_unix_ms":1,"age_ms":100,"ttl_ms":60000}}}}]}})",
-      std::string(16, '0'), std::string(16, run), sequence, value);
+      R"("stamp":{{"epoch":"{1}","sequence":{2},"received_unix_ms":1,"age_ms":{4},"ttl_ms":60000}}}}]}})",
+      std::string(16, '0'), std::string(16, run), sequence, value, age_ms);
 }
 
 json::Value pane_op(std::uint64_t rev, const std::string& members) {
@@ -215,6 +215,17 @@ TEST(SessionTelemetry, AgesAndOutlivesChangesOfItsPane) {
   EXPECT_EQ(reported(state, start + 62s), "6 after 100 ms");
   state.apply_delta(pane_op(12, R"("telemetry":"gone")"), start + 63s).value();
   EXPECT_EQ(reported(state, start + 63s), "");
+}
+
+TEST(SessionTelemetry, TheBrainKnowsBetterHowOldAReadingIs) {
+  SessionState state = read(full_state());
+  state.apply_delta(pane_op(8, R"("telemetry":)" + telemetry(first_run, 1, 5)), start).value();
+  state.apply_delta(pane_op(9, R"("telemetry":)" + telemetry(first_run, 1, 5, 30'000)), start + 1s)
+      .value();
+  EXPECT_EQ(reported(state, start + 1s), "5 after 30000 ms");
+  state.apply_delta(pane_op(10, R"("telemetry":)" + telemetry(first_run, 1, 5, 70'000)), start + 2s)
+      .value();
+  EXPECT_EQ(reported(state, start + 2s), "");
 }
 
 TEST(SessionTelemetry, AReporterThatRestartsIsHeardAgain) {
