@@ -99,7 +99,7 @@ MuxConnection::MuxConnection(Private, std::shared_ptr<MuxTransport> transport,
       server_hello_(std::move(hello)),
       agreement_(std::move(agreement)),
       options_(std::move(options)),
-      last_frame_(options_.clock.now()),
+      last_life_(options_.clock.now()),
       pace_(options_.liveness.link_rate, options_.liveness.drain_cap) {}
 
 MuxConnection::~MuxConnection() {
@@ -202,6 +202,7 @@ base::Result<> MuxConnection::write_frames(std::string_view batch) {
   std::lock_guard lock(writer_lock_);
   while (!batch.empty()) {
     TRY(flush_control());
+    note_question();
     TRY(write(take_slice(batch)));
   }
   return {};
@@ -212,10 +213,7 @@ base::Result<> MuxConnection::write(std::string_view bytes) {
     TRY(failure());
     std::string_view part = bytes.substr(0, longest_slice);
     bytes.remove_prefix(part.size());
-    Instant now = clock().now();
-    Instant none{};
-    unanswered_since_.compare_exchange_strong(none, now);
-    pace_.write_starts(part.size(), now);
+    pace_.write_starts(part.size(), clock().now());
     auto written = transport_->write_all(part);
     pace_.write_ends(part.size(), clock().now());
     if (!written) {
@@ -226,10 +224,16 @@ base::Result<> MuxConnection::write(std::string_view bytes) {
   return {};
 }
 
+void MuxConnection::note_question() {
+  Instant none{};
+  unanswered_since_.compare_exchange_strong(none, clock().now());
+}
+
 base::Result<> MuxConnection::flush_control() {
   if (!control_pending_.exchange(false)) return {};
   control_batch_.clear();
-  auto batch = mailbox_.take(control_batch_, clock().now(), frames_received_);
+  auto batch = mailbox_.take(control_batch_, clock().now(), signs_of_life_);
+  if (batch.ping) note_question();
   TRY(write(control_batch_));
   if (batch.ping) {
     auto trip = mailbox_.ping_written(*batch.ping, clock().now(), pace_.drained());
@@ -287,7 +291,7 @@ void MuxConnection::check_liveness() {
   // The brain may have answered long ago, and nobody has read it.
   if (sinks_->is_holding_up_reader()) return;
 
-  if (auto silent_since = mailbox_.silent_since(pace_.drained(), frames_received_)) {
+  if (auto silent_since = mailbox_.silent_since(pace_.drained(), signs_of_life_)) {
     if (now - *silent_since < settings.stall_limit) return;
     mark_lost(
         fmt::format("{} did not answer for {} s: its link is down, and the deck dials it again",
@@ -296,8 +300,8 @@ void MuxConnection::check_liveness() {
   }
   Instant unanswered = unanswered_since_;
   bool waits = unanswered != Instant() && now - unanswered >= settings.write_idle_ping;
-  bool is_idle = now - last_frame_.load() >= settings.read_idle_ping;
-  if ((waits || is_idle) && mailbox_.add_ping(now, frames_received_)) wake_control_writer();
+  bool is_idle = now - last_life_.load() >= settings.read_idle_ping;
+  if ((waits || is_idle) && mailbox_.add_ping(now, signs_of_life_)) wake_control_writer();
 }
 
 void MuxConnection::watch(const Weak& connection, const Signal& end) {

@@ -162,6 +162,7 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
   static void write_control(const Weak& connection, const Signal& wake);
   static void watch(const Weak& connection, const Signal& end);
 
+  void note_life();
   // What the reader does with a frame. Each gives the reason for the end, if it is one.
   std::optional<std::string> handle(const mux_proto::Frame& frame);
   std::optional<std::string> handle_connection(const mux_proto::Message& message);
@@ -174,6 +175,8 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
   // Under the writer lock.
   base::Result<> flush_control();
   base::Result<> write(std::string_view bytes);
+  /// What is written next calls for an answer.
+  void note_question();
 
   void wake_control_writer();
   /// After something was put in the mailbox, or was refused for a reason.
@@ -196,8 +199,8 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
 
   // Reading.
   base::Sender<ConnectionNotice> notices_;  // the reader's
-  std::atomic<std::uint64_t> frames_received_ = 0;
-  std::atomic<base::Instant> last_frame_;
+  std::atomic<std::uint64_t> signs_of_life_ = 0;
+  std::atomic<base::Instant> last_life_;
   std::shared_ptr<SinkPool> sinks_;
   std::mutex streams_lock_;
   std::unordered_map<std::uint32_t, std::shared_ptr<SinkEntry>> streams_;
@@ -212,7 +215,7 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
   std::atomic<bool> control_pending_ = false;
   base::Sender<std::monostate> control_wake_;
   base::Sender<std::monostate> watch_end_;
-  /// When the first write left that no frame has followed yet; the epoch for none.
+  /// When the first question left that nothing has followed yet; the epoch for none.
   std::atomic<base::Instant> unanswered_since_;
   std::atomic<std::uint32_t> last_input_stream_ = 0;
   std::atomic<base::Instant> last_input_written_;

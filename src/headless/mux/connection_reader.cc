@@ -13,8 +13,13 @@ using mux_proto::Message;
 using Reason = std::optional<std::string>;
 
 void MuxConnection::read(const Weak& connection, FrameReader reader) {
+  // A long frame on a slow link holds up every answer behind it. Its parts are signs of
+  // life, too.
+  auto part_came = [&connection] {
+    if (auto self = connection.lock()) self->note_life();
+  };
   while (true) {
-    auto frame = reader.next();
+    auto frame = reader.next(part_came);
     std::shared_ptr<MuxConnection> self = connection.lock();
     if (!self) return;
     Reason reason;
@@ -31,11 +36,14 @@ void MuxConnection::read(const Weak& connection, FrameReader reader) {
   }
 }
 
-Reason MuxConnection::handle(const mux_proto::Frame& frame) {
-  last_frame_ = clock().now();
-  ++frames_received_;
+void MuxConnection::note_life() {
+  last_life_ = clock().now();
+  ++signs_of_life_;
   unanswered_since_ = base::Instant();
+}
 
+Reason MuxConnection::handle(const mux_proto::Frame& frame) {
+  note_life();
   mux_proto::Decoded message = mux_proto::decode_frame(frame.kind, frame.body);
   if (!message) {
     return fmt::format("the brain sent an unreadable frame: {}", message.error().text());

@@ -41,13 +41,17 @@ class Recorder : public StreamSink {
     if (on_frame) on_frame();
     if (const auto* output = std::get_if<Output>(&message)) add(output->bytes);
   }
-  void closed(const std::string& reason) override { add("[" + reason + "]"); }
+  void closed(const std::string& reason) override {
+    if (on_closed) on_closed();
+    add("[" + reason + "]");
+  }
 
   std::string seen() {
     std::lock_guard lock(lock_);
     return seen_;
   }
   std::function<void()> on_frame;
+  std::function<void()> on_closed;
 
  private:
   void add(std::string_view text) {
@@ -99,13 +103,17 @@ TEST(MuxConnection, AnythingButAHelloEndsTheAttempt) {
 }
 
 TEST(MuxConnection, ASilentBrainIsGivenUp) {
-  ScriptedBrain brain;
-  brain.send_bytes(mux_proto::first_line);
-  auto connection =
-      MuxConnection::connect(brain.transport(), mux_proto::ClientHello::create("main"), {},
-                             {.hello_timeout = milliseconds(20)});
-  ASSERT_FALSE(connection);
-  EXPECT_EQ(hello_failure_text(connection.error()),
+  auto failure_after = [](std::string_view words) {
+    ScriptedBrain brain;
+    brain.send_bytes(words);
+    auto connection =
+        MuxConnection::connect(brain.transport(), mux_proto::ClientHello::create("main"), {},
+                               {.hello_timeout = milliseconds(20)});
+    return connection ? "" : hello_failure_text(connection.error());
+  };
+  EXPECT_EQ(failure_after("Welcome"),
+            "the brain did not open the mux wire: it took longer than 20 ms");
+  EXPECT_EQ(failure_after(mux_proto::first_line),
             "the brain's hello did not arrive: it took longer than 20 ms");
 }
 
@@ -286,13 +294,16 @@ TEST(MuxConnection, EachStreamsFramesArriveInOrder) {
   EXPECT_EQ(sinks[2]->seen(), expected + "last[the brain closed the connection]");
 }
 
-TEST(MuxConnection, ASinkThatCannotTakeAFrameEndsTheConnection) {
+TEST(MuxConnection, ASinkThatFailsEndsNoMoreThanTheConnection) {
   ScriptedBrain brain;
   brain.say_hello();
   auto connection = brain.connect();
   auto sink = std::make_shared<Recorder>();
   sink->on_frame = [] { throw std::bad_alloc(); };
   connection->subscribe(2, sink);
+  auto other = std::make_shared<Recorder>();
+  other->on_closed = [] { throw std::bad_alloc(); };
+  connection->subscribe(3, other);
   brain.send(2, Output{.bytes = "much"});
   EXPECT_EQ(end_of(brain), "the mux reader stopped: std::bad_alloc");
 }
@@ -385,6 +396,27 @@ TEST(MuxConnection, ASilentBrainIsAskedAndThenGivenUp) {
   connection->check_liveness();
   EXPECT_EQ(end_of(brain),
             "Headless did not answer for 10 s: its link is down, and the deck dials it again");
+}
+
+TEST(MuxConnection, ASlowLongFrameIsNoSilence) {
+  platform::ManualClock clock;
+  ScriptedBrain brain;
+  brain.say_hello();
+  auto connection = brain.connect({.clock = clock});
+  auto request = connection->start_request("fs.read", {}, seconds(60));
+  std::string reply = mux_proto::encode_frame(Control{R"({"id":1,"result":"a long file"})"}, 1);
+  const size_t part = reply.size() / 4;
+  for (int i = 0; i < 3; ++i) {
+    brain.send_bytes(reply.substr(i * part, part));
+    brain.await_reader();
+    clock.advance(seconds(9));
+    connection->check_liveness();
+    brain.await<mux_proto::Ping>();
+    // Waits until the ping's writer is done.
+    ASSERT_TRUE(connection->write_frames(mux_proto::encode_frame(mux_proto::Refresh{}, 2)));
+  }
+  brain.send_bytes(reply.substr(3 * part));
+  EXPECT_TRUE(request->reply.recv());
 }
 
 TEST(MuxConnection, AWriteThatNeverEndsIsNoticed) {

@@ -66,18 +66,18 @@ const char* ControlMailbox::add_pong(std::string_view payload) {
   return nullptr;
 }
 
-bool ControlMailbox::add_ping(Instant now, std::uint64_t frames_received) {
+bool ControlMailbox::add_ping(Instant now, std::uint64_t signs_of_life) {
   std::lock_guard lock(lock_);
-  if (ping_ && ping_->frames_before == frames_received) return false;
-  ping_ = {.number = ++pings_, .frames_before = frames_received, .queued = now};
+  if (ping_ && ping_->signs_before == signs_of_life) return false;
+  ping_ = {.number = ++pings_, .signs_before = signs_of_life, .queued = now};
   return true;
 }
 
 ControlMailbox::Batch ControlMailbox::take(std::string& out, Instant now,
-                                           std::uint64_t frames_received) {
+                                           std::uint64_t signs_of_life) {
   std::lock_guard lock(lock_);
   Batch batch;
-  if (ping_ && ping_->step == Ping::Step::Queued && ping_->frames_before == frames_received) {
+  if (ping_ && ping_->step == Ping::Step::Queued && ping_->signs_before == signs_of_life) {
     ping_->step = Ping::Step::Writing;
     ping_->write_started = now;
     batch.ping = ping_->number;
@@ -136,9 +136,9 @@ std::optional<RoundTrip> ControlMailbox::pong_received(std::string_view payload,
 }
 
 std::optional<Instant> ControlMailbox::silent_since(Instant drained,
-                                                    std::uint64_t frames_received) const {
+                                                    std::uint64_t signs_of_life) const {
   std::lock_guard lock(lock_);
-  if (!ping_ || ping_->frames_before != frames_received) return {};
+  if (!ping_ || ping_->signs_before != signs_of_life) return {};
   if (ping_->step == Ping::Step::Written) return std::max(ping_->write_finished, ping_->drained);
   return std::max(ping_->queued, drained);
 }

@@ -31,9 +31,9 @@ class ControlMailbox {
   const char* add_credit(std::uint32_t stream, std::uint32_t bytes);
   const char* add_pong(std::string_view payload);
 
-  /// Asks for a ping, unless one is out since the `frames_received`-th frame.
-  /// False when nothing needs to be written.
-  bool add_ping(base::Instant now, std::uint64_t frames_received);
+  /// Asks for a ping, unless one is out and nothing came since: `signs_of_life` counts
+  /// what comes. False when nothing needs to be written.
+  bool add_ping(base::Instant now, std::uint64_t signs_of_life);
 
   struct Batch {
     /// The ping that the batch holds.
@@ -43,7 +43,7 @@ class ControlMailbox {
   };
   /// Appends the next frames to `out`: a ping that is still needed, then answers
   /// and credit, about 64 KiB at most.
-  Batch take(std::string& out, base::Instant now, std::uint64_t frames_received);
+  Batch take(std::string& out, base::Instant now, std::uint64_t signs_of_life);
 
   /// The write that carried a ping is done; `drained` is when the link is expected
   /// to have passed it on. Gives the round trip if the answer was faster.
@@ -55,7 +55,7 @@ class ControlMailbox {
   /// Since when the brain owes a sign of life; none when it doesn't. A ping that
   /// is still waiting to be written counts from when the link was free for it.
   std::optional<base::Instant> silent_since(base::Instant drained,
-                                            std::uint64_t frames_received) const;
+                                            std::uint64_t signs_of_life) const;
 
  private:
   struct Credit {
@@ -68,8 +68,7 @@ class ControlMailbox {
     enum class Step { Queued, Writing, Written };
     Step step = Step::Queued;
     std::uint64_t number = 0;
-    /// Any frame that came since is a sign of life.
-    std::uint64_t frames_before = 0;
+    std::uint64_t signs_before = 0;
     base::Instant queued;
     base::Instant write_started;
     base::Instant write_finished;

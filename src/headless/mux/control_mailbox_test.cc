@@ -14,9 +14,9 @@ using std::chrono::seconds;
 const base::Instant start{std::chrono::hours(1)};
 
 /// The frames that are written next, as "stream/kind:value".
-std::string take(ControlMailbox& mailbox, std::uint64_t frames_received = 0) {
+std::string take(ControlMailbox& mailbox, std::uint64_t signs_of_life = 0) {
   std::string bytes;
-  mailbox.take(bytes, start, frames_received);
+  mailbox.take(bytes, start, signs_of_life);
   std::string_view rest = bytes;
   std::string seen;
   while (auto frame = mux_proto::take_frame(rest)) {

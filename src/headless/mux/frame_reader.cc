@@ -73,7 +73,7 @@ base::Result<> FrameReader::skip_to_line(std::string_view line) {
   }
 }
 
-base::Result<std::optional<Frame>> FrameReader::next() {
+base::Result<std::optional<Frame>> FrameReader::next(const std::function<void()>& part_came) {
   begin_ += std::exchange(given_, 0);
   if (begin_ == end_) begin_ = end_ = 0;
   while (true) {
@@ -91,7 +91,10 @@ base::Result<std::optional<Frame>> FrameReader::next() {
                      held().substr(mux_proto::header_size, header->length)};
       }
     }
-    if (TRY(read_more(wanted))) continue;
+    if (TRY(read_more(wanted))) {
+      if (part_came) part_came();
+      continue;
+    }
     if (held().empty()) return std::nullopt;
     return base::fail(ErrorKind::UnexpectedEnd, "the multiplexer ended mid-frame");
   }

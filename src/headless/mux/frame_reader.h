@@ -1,6 +1,7 @@
 // Takes the bytes of a transport apart into frames, in place: one buffer is read
 // into and reused.
 #pragma once
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string_view>
@@ -21,8 +22,8 @@ class FrameReader {
   base::Result<> skip_to_line(std::string_view line);
 
   /// Waits for the next frame; none at the end of the stream. The frame stays
-  /// valid until the next call.
-  base::Result<std::optional<mux_proto::Frame>> next();
+  /// valid until the next call. `part_came` is called whenever bytes arrived.
+  base::Result<std::optional<mux_proto::Frame>> next(const std::function<void()>& part_came = {});
 
  private:
   std::string_view held() const { return {buffer_.get() + begin_, end_ - begin_}; }

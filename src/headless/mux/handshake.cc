@@ -12,10 +12,14 @@
 namespace headless {
 namespace {
 
-using Answer = std::expected<mux_proto::ServerHello, std::string>;
+struct Refusal {
+  std::string_view what;
+  std::string why;
+};
+using Answer = std::expected<mux_proto::ServerHello, Refusal>;
 
-std::unexpected<std::string> refuse(std::string_view what, std::string_view why) {
-  return std::unexpected(fmt::format("{}: {}", what, why));
+std::unexpected<Refusal> refuse(std::string_view what, std::string why) {
+  return std::unexpected(Refusal{what, std::move(why)});
 }
 
 /// Reads until the brain's hello; whatever else comes first is dropped.
@@ -55,8 +59,9 @@ Answer talk(MuxTransport& transport, FrameReader& reader, const mux_proto::Clien
 
 }  // namespace
 
-Answer exchange_hellos(const std::shared_ptr<MuxTransport>& transport, FrameReader& reader,
-                       const mux_proto::ClientHello& hello, std::chrono::milliseconds timeout) {
+std::expected<mux_proto::ServerHello, std::string> exchange_hellos(
+    const std::shared_ptr<MuxTransport>& transport, FrameReader& reader,
+    const mux_proto::ClientHello& hello, std::chrono::milliseconds timeout) {
   std::atomic<bool> late = false;
   auto [done, watched] = base::channel<std::monostate>(1);
   auto watcher = base::Thread::start(
@@ -66,15 +71,14 @@ Answer exchange_hellos(const std::shared_ptr<MuxTransport>& transport, FrameRead
         late = true;
         transport->close();
       });
-  if (!watcher) return refuse("cannot watch the handshake", watcher.error().text);
+  if (!watcher) return std::unexpected("cannot watch the handshake: " + watcher.error().text);
   Answer answer = talk(*transport, reader, hello);
   done = {};
   watcher->join();
-  if (late) {
-    return refuse("the brain's hello did not arrive",
-                  fmt::format("it took longer than {} ms", timeout.count()));
-  }
-  return answer;
+  if (answer && !late) return *std::move(answer);
+  Refusal refusal = answer ? Refusal{"the brain's hello did not arrive", ""} : answer.error();
+  if (late) refusal.why = fmt::format("it took longer than {} ms", timeout.count());
+  return std::unexpected(fmt::format("{}: {}", refusal.what, refusal.why));
 }
 
 }  // namespace headless

@@ -16,6 +16,14 @@ constexpr int thread_count = 4;
 constexpr int frames_a_turn = 4;
 /// The pool whose thread this is.
 thread_local const SinkPool* serving = nullptr;
+
+void tell_end(StreamSink& sink, const std::string& reason) {
+  try {
+    sink.closed(reason);
+  } catch (const std::exception&) {
+    // The connection is over already. Nothing is left to end for it.
+  }
+}
 }  // namespace
 
 std::shared_ptr<SinkEntry> SinkPool::add(std::shared_ptr<StreamSink> sink) {
@@ -122,7 +130,7 @@ bool SinkPool::serve(SinkEntry& entry) {
     std::string reason = *std::exchange(entry.end, std::nullopt);
     entry.closed = true;
     lock.unlock();
-    entry.sink->closed(reason);
+    tell_end(*entry.sink, reason);
     lock.lock();
   }
   entry.scheduled = !entry.queue.empty() || entry.end.has_value();

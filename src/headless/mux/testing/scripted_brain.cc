@@ -24,7 +24,10 @@ class MemoryPipe {
   /// Empty at the end, or when nothing came in time.
   std::string read(size_t most, std::chrono::milliseconds patience) {
     std::unique_lock lock(lock_);
+    reader_waits_ = true;
+    changed_.notify_all();
     changed_.wait_for(lock, patience, [&] { return closed_ || !bytes_.empty(); });
+    reader_waits_ = false;
     std::string part = bytes_.substr(begin_, most);
     begin_ += part.size();
     if (begin_ == bytes_.size()) {
@@ -33,6 +36,11 @@ class MemoryPipe {
     }
     changed_.notify_all();
     return part;
+  }
+
+  void await_reader() {
+    std::unique_lock lock(lock_);
+    changed_.wait(lock, [&] { return closed_ || (reader_waits_ && bytes_.empty()); });
   }
 
   void close() {
@@ -52,6 +60,7 @@ class MemoryPipe {
   std::string bytes_;
   size_t begin_ = 0;  // of what was not read
   size_t limit_ = std::numeric_limits<size_t>::max();
+  bool reader_waits_ = false;
   bool closed_ = false;
 };
 
@@ -129,6 +138,10 @@ void ScriptedBrain::send(std::uint32_t stream, const mux_proto::Message& message
 
 void ScriptedBrain::send_bytes(std::string_view bytes) {
   to_client_->write(bytes);
+}
+
+void ScriptedBrain::await_reader() {
+  to_client_->await_reader();
 }
 
 void ScriptedBrain::hang_up() {

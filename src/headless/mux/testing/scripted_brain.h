@@ -45,6 +45,8 @@ class ScriptedBrain {
   static mux_proto::ServerHello usual_hello();
   void send(std::uint32_t stream, const mux_proto::Message& message);
   void send_bytes(std::string_view bytes);
+  /// Waits until the client has taken in what was sent.
+  void await_reader();
   /// Ends the stream of bytes, as the end of the process would.
   void hang_up();
 
