@@ -125,7 +125,11 @@ void Corvel::sync_screen_from_terminal(Sync when, Context& cx) {
   } else {
     tell_pane_that_it_was_seen();
   }
-  if (changes && !changes->errors.empty()) show_notice(changes->errors.front().text(), cx);
+  if (!changes) return;
+  if (auto copied = active_->terminal().events().take_clipboard()) {
+    cx.app().write_to_clipboard(vantor::ClipboardItem::from_text(*std::move(copied)));
+  }
+  if (!changes->errors.empty()) show_notice(changes->errors.front().text(), cx);
 }
 
 void Corvel::tell_pane_that_it_was_seen() {

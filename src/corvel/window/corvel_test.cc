@@ -286,6 +286,14 @@ TEST(Corvel, WhatIsSelectedIsCopied) {
   EXPECT_EQ(terminal.worker.asked(), "") << "and nothing was interrupted";
 }
 
+TEST(Corvel, AProgramCopies) {
+  Terminal terminal;
+  terminal.pane.print("\x1b]52;c;Y29waWVk\x07");
+  terminal.desk.settle();
+  ASSERT_TRUE(terminal.desk.platform->clipboard);
+  EXPECT_EQ(terminal.desk.platform->clipboard->text(), "copied");
+}
+
 TEST(Corvel, TheTerminalFollowsTheSizeOfTheWindowAndOfTheFont) {
   Terminal terminal;
   terminal.desk.system->resize({500, 400});

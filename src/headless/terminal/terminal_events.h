@@ -2,6 +2,7 @@
 #pragma once
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <variant>
 
@@ -13,16 +14,11 @@ namespace headless {
 struct Bell {
   friend bool operator==(const Bell&, const Bell&) = default;
 };
-/// A program put a text into the clipboard.
-struct ClipboardStore {
-  std::string text;
-  friend bool operator==(const ClipboardStore&, const ClipboardStore&) = default;
-};
-using TerminalEvent = std::variant<Bell, ClipboardStore, ondrel_vt::Attention,
-                                   ondrel_vt::Notification, ondrel_vt::ContextReport>;
+using TerminalEvent =
+    std::variant<Bell, ondrel_vt::Attention, ondrel_vt::Notification, ondrel_vt::ContextReport>;
 
 /// Any thread may use it; it has a lock of its own, inside the terminal's. Nobody has to
-/// take the events: only the newest are kept, and of the clipboard's texts the last one.
+/// take the events: only the newest are kept.
 class TerminalEvents final : public brindle_terminal::TermListener {
  public:
   static constexpr size_t most_events = 256;
@@ -30,15 +26,16 @@ class TerminalEvents final : public brindle_terminal::TermListener {
   void push(TerminalEvent event);
   /// Oldest first.
   std::deque<TerminalEvent> take();
+  /// The last text that a program put into the clipboard, once.
+  std::optional<std::string> take_clipboard();
 
   void bell() override { push(Bell{}); }
-  void clipboard_store(brindle_terminal::ClipboardKind, std::string text) override {
-    push(ClipboardStore{std::move(text)});
-  }
+  void clipboard_store(brindle_terminal::ClipboardKind, std::string text) override;
 
  private:
   std::mutex lock_;
   std::deque<TerminalEvent> events_;
+  std::optional<std::string> clipboard_;
 };
 
 }  // namespace headless

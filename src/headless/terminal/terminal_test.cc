@@ -124,12 +124,10 @@ TEST(TerminalEvents, AreKeptUntilSomebodyTakesThem) {
                                        ondrel_vt::Notification{"T", "B"}}));
   EXPECT_TRUE(terminal->events().take().empty());
 
-  feed(*terminal,
-       "\x1b]52;c;b25l\x07" + std::string(300, '\a') + "\x1b]52;c;dHdv\x07\x1b]52;c;dGhyZWU=\x07");
-  std::deque<TerminalEvent> events = terminal->events().take();
-  EXPECT_EQ(events.size(), TerminalEvents::most_events);
-  EXPECT_EQ(std::ranges::count(events, TerminalEvent(Bell{})), 255);
-  EXPECT_EQ(events.back(), TerminalEvent(ClipboardStore{"three"}));
+  feed(*terminal, "\x1b]52;c;b25l\x07\x1b]52;c;dHdv\x07" + std::string(300, '\a'));
+  EXPECT_EQ(terminal->events().take().size(), TerminalEvents::most_events);
+  EXPECT_EQ(terminal->events().take_clipboard(), "two");
+  EXPECT_EQ(terminal->events().take_clipboard(), std::nullopt);
 }
 
 }  // namespace
