@@ -119,9 +119,9 @@ class Printer : public PaneMirror {
   QuestionFilter filter_;
 };
 
-PaneSize own_size() {
+PaneSize own_size(PaneSize otherwise = {}) {
   winsize size{};
-  if (ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) != 0 || size.ws_col == 0) return {};
+  if (ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) != 0 || size.ws_col == 0) return otherwise;
   return {.cols = size.ws_col, .rows = size.ws_row};
 }
 
@@ -133,7 +133,7 @@ std::string type(PaneLink& link, const Printer& printer) {
   while (true) {
     bool has_events = poll(waiting.data(), waiting.size(), -1) > 0;
     if (has_events && waiting[1].revents) return printer.end_text;
-    if (size != own_size()) (void)link.send_resize(size = own_size());
+    if (PaneSize now = own_size(size); now != size) (void)link.send_resize(size = now);
     if (!has_events) continue;
     std::array<char, 4096> buffer;
     ssize_t count = read(STDIN_FILENO, buffer.data(), buffer.size());

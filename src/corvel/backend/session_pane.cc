@@ -88,7 +88,6 @@ base::Result<std::unique_ptr<SessionPane>> SessionPane::open(
       TRY(headless::open_pane({brain->connection, brain->panes, brain->resend}, std::move(mirror),
                               row.pane_id, used, pane->key_.epoch, how_to_size(size, purpose)));
   pane->link_ = std::move(opened.link);
-  if (purpose == OpenFor::Showing) pane->size_ = size;
   return pane;
 }
 
@@ -109,12 +108,6 @@ void SessionPane::hide() {
   if (!outlet_->shown.exchange(false)) return;
   glass_->clear_last_seen();
   bytes_when_hidden_ = glass_->bytes_received();
-}
-
-base::Result<> SessionPane::resize(const PaneSize& size) {
-  if (size_ == size) return {};
-  size_ = size;
-  return link_->send_resize(size);
 }
 
 void SessionPane::save_traffic() {

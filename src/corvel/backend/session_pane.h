@@ -51,8 +51,8 @@ class SessionPane {
   void show();
   /// Nobody looks at the pane any more.
   void hide();
-  /// Claims a size for the pane, unless it has that one.
-  base::Result<> resize(const headless::PaneSize& size);
+  /// Claims a size for the pane.
+  base::Result<> resize(const headless::PaneSize& size) { return link_->send_resize(size); }
   /// Pauses the output of a hidden pane that has sent much since somebody looked.
   void save_traffic();
 
@@ -72,7 +72,6 @@ class SessionPane {
   const std::shared_ptr<headless::WakeSignal> wake_;
   std::shared_ptr<headless::GlassPane> glass_;
   std::shared_ptr<headless::PaneLink> link_;
-  std::optional<headless::PaneSize> size_;  // claimed last
   std::uint64_t bytes_when_hidden_ = 0;
   bool is_paused_ = false;
 };

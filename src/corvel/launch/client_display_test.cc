@@ -102,6 +102,14 @@ class ClientStory : public ::testing::Test {
     press("Return");
   }
 
+  /// A key that follows what was typed too soon opens nothing.
+  bool opens_new_shell() {
+    return wait_until([&] {
+      press("Return");
+      return screen_.wait_for(prompt_color, 300ms).has_value();
+    });
+  }
+
   // ---- What the user gets ----
 
   bool sees(std::uint32_t color) { return screen_.wait_for(color, 15s).has_value(); }
@@ -206,18 +214,24 @@ TEST_F(ClientStory, TheOnlyShellEndsAndTheBrainIsKilled) {
   open_client();
   enter("exit");
   ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
-  press("Return");
-  ASSERT_TRUE(sees(prompt_color)) << "no new shell";
+  ASSERT_TRUE(opens_new_shell());
 
   brain_->kill();
   (void)brain_->wait();
   ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
   press("Return");  // nobody is there yet
   brain_ = start("brain");
-  EXPECT_TRUE(wait_until([&] {
-    press("Return");
-    return screen_.wait_for(prompt_color, 300ms).has_value();
-  }));
+  EXPECT_TRUE(opens_new_shell());
+}
+
+TEST_F(ClientStory, TheScreenComesBackAfterItWasHidden) {
+  open_client();
+  std::string window = run("xdotool", {"search", "--name", "ondrel-corvel"});
+  window = window.substr(0, window.find('\n'));
+  run("xdotool", {"windowunmap", "--sync", window});
+  ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
+  run("xdotool", {"windowmap", "--sync", window});
+  EXPECT_TRUE(sees(prompt_color));
 }
 
 TEST_F(ClientStory, TheNextStartIsWhereThisOneEnded) {

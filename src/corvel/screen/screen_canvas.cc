@@ -15,10 +15,6 @@ static Bounds grid_bounds(const CellMetrics& metrics, int rows, int columns) {
                               cell_bounds(metrics, {rows - 1, columns - 1}).far_corner());
 }
 
-static vantor::Instant now(vantor::App& app) {
-  return app.platform->foreground_executor().dispatcher()->now();
-}
-
 void ScreenCanvas::paint(const Bounds& bounds, vantor::Window& window, vantor::App& app) {
   ScreenPainter painter(*view, metrics, window);
   painter.paint_background(bounds);
@@ -30,7 +26,7 @@ void ScreenCanvas::paint(const Bounds& bounds, vantor::Window& window, vantor::A
     painter.paint_rows(metrics.rows);
     painter.paint_selection();
     painter.paint_links();
-    painter.paint_caret(now(app), smooth_caret);
+    painter.paint_caret(app.now(), smooth_caret);
     if (paint_formulas && !view->wants_plain_text()) {
       paint_formulas({.colors = painter.colors(),
                       .font = terminal_font(metrics.face),
@@ -71,7 +67,7 @@ void paint_terminal_preview(ScreenViewState& view, const CellMetrics& metrics, b
   view.content.look.cursor = {.row = 0,
                               .column = smooth_caret ? most_columns - 1 : most_columns / 2 - 1,
                               .shape = parvex::CursorShape::Beam};
-  painter.paint_caret(now(app), smooth_caret);
+  painter.paint_caret(app.now(), smooth_caret);
 }
 
 }  // namespace corvel

@@ -122,6 +122,7 @@ class Corvel {
   enum class Sync { IfChanged, Always };
   void sync_screen_from_terminal(Sync when, Context& cx);
   void tell_pane_that_it_was_seen();
+  void claim_size();
   bool shows_terminal() const { return active_ && !notice_; }
   bool can_use_terminal() const;
 
@@ -208,6 +209,8 @@ class Corvel {
   PasteLatch paste_latch_;
   /// Has answered a message and is still held: what it repeats is for nobody.
   std::string answered_with_;
+  /// When a key was last pressed that was meant for a terminal.
+  vantor::Instant typed_at_;
   std::optional<SelectionGesture> gesture_;
   WheelRemainder wheel_;
 

@@ -36,6 +36,7 @@ bool is_pane_switch(const Keystroke& keystroke) {
 // ---- Keys ----
 
 void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context& cx) {
+  typed_at_ = cx.app().now();
   if (!composition_.empty()) return;  // the input method has the keys
   bool has_answered = press.is_held && press.keystroke.key == answered_with_;
   if (!has_answered) answered_with_.clear();
@@ -141,9 +142,19 @@ void Corvel::on_text_input(std::string bytes, Context& cx) {
     terminal.scroll_to_bottom();
     sync_screen_from_terminal(Sync::Always, cx);
   }
+  claim_size();
   vantor::key_present::note_input();
   if (recorder_) recorder_->note_typed(bytes);
   send_pane_command({FarCommand::Input{active_->key(), std::move(bytes)}}, cx);
+}
+
+/// Another client may have given the pane a size that hides the line with the caret.
+void Corvel::claim_size() {
+  if (!sent_size_) return;
+  auto terminal = active_->terminal().lock();
+  bool fits = terminal->term().columns() == sent_size_->cols &&
+              terminal->term().lines() == sent_size_->rows;
+  if (!fits) offer_command({FarCommand::Resize{*sent_size_}});
 }
 
 // ---- Typed text ----

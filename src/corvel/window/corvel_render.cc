@@ -193,10 +193,15 @@ AnyElement Corvel::render_notice(Window& window, Context& cx) {
   return screen;
 }
 
+/// Who is in the middle of typing when a message appears goes on for a moment. That was
+/// meant for the terminal before, and must not open another and run there.
+static constexpr std::chrono::milliseconds longest_typing_pause{600};
+
 void Corvel::on_message_key(const vantor::KeyPress& press, Window& window, Context& cx) {
   const std::string& key = press.keystroke.key;
-  if (press.is_held || press.keystroke.modifiers.any() || (key != "enter" && key != "escape"))
-    return;
+  bool is_answer = !press.keystroke.modifiers.any() && (key == "enter" || key == "escape");
+  if (!is_answer) typed_at_ = cx.app().now();
+  if (!is_answer || press.is_held || cx.app().now() - typed_at_ < longest_typing_pause) return;
   cx.app().stop_propagation();
   answered_with_ = key;
   bool waits = !notice_ || (pending_resume_ && !active_);

@@ -93,12 +93,14 @@ struct Worker {
   base::Sender<SessionEvent> session;
 };
 
-/// A pane of that brain. Each is attached once.
+/// A pane of that brain, as large as the window wants it. Each is attached once.
 struct Pane {
+  static constexpr int columns = 129, rows = 27;
+
   Pane(Worker& worker, std::string id, std::string_view screen)
       : worker(worker), id(std::move(id)) {
     glass->set_stream(worker.connected->connection, 2);
-    glass->apply_output(mux_proto::Snapshot{.offset = 0, .cols = 80, .rows = 24, .bytes = screen});
+    glass->apply_output(mux_proto::Snapshot{.cols = columns, .rows = rows, .bytes = screen});
     glass->start_publishing();
   }
 
@@ -121,7 +123,7 @@ struct Pane {
     return true;
   });
   std::shared_ptr<GlassPane> glass = std::make_shared<GlassPane>(
-      headless::PaneIdentity{{worker.connected->target}, id, epoch}, 80, 24, wake);
+      headless::PaneIdentity{{worker.connected->target}, id, epoch}, columns, rows, wake);
 };
 
 struct Desk {
@@ -263,7 +265,8 @@ TEST(Corvel, APasteCannotEndItselfAndRunCommands) {
 TEST(Corvel, WhatIsSelectedIsCopied) {
   Terminal terminal;
   Desk& desk = terminal.desk;
-  terminal.pane.print(std::string(78, 'a') + "bcd");  // goes on in the second row
+  const std::string row(Pane::columns - 2, 'a');
+  terminal.pane.print(row + "bcd");  // goes on in the second row
   desk.settle();
   auto drag = [&](vantor::Point from, vantor::Point to) {
     desk.system->input(vantor::ButtonPress{.position = from});
@@ -271,13 +274,13 @@ TEST(Corvel, WhatIsSelectedIsCopied) {
         vantor::PointerMove{.position = to, .pressed_button = vantor::MouseButton::Left});
     desk.system->input(vantor::ButtonRelease{.position = to});
   };
-  drag({20, 30}, {900, 30});
+  drag({20, 30}, {918, 30});
   ASSERT_TRUE(desk.platform->clipboard);
-  EXPECT_EQ(desk.platform->clipboard->text(), "$ " + std::string(78, 'a'));
+  EXPECT_EQ(desk.platform->clipboard->text(), "$ " + row);
 
   desk.platform->clipboard.reset();
   desk.press("ctrl-shift-c", 'C');
-  EXPECT_EQ(desk.platform->clipboard->text(), "$ " + std::string(78, 'a'));
+  EXPECT_EQ(desk.platform->clipboard->text(), "$ " + row);
   terminal.pane.print("\x1b[2J");
   desk.settle();
   desk.platform->clipboard.reset();
@@ -339,6 +342,7 @@ TEST(Corvel, TypingGoesOnWhileAnotherPaneIsOnItsWay) {
   desk.press("x");
   terminal.worker.session.send({SessionEvent::PaneFailed{"gone", 3}});
   EXPECT_THAT(desk.seen(), HasSubstr("gone"));
+  desk.platform->fake_dispatcher->advance(1s);
   desk.press("escape", platform::VK_ESCAPE);
   EXPECT_THAT(desk.seen(), HasSubstr("%"));
   EXPECT_EQ(terminal.worker.asked(), "");
@@ -366,6 +370,36 @@ TEST(Corvel, AfterTheOnlyShellHasEndedEnterOpensAnother) {
   EXPECT_EQ(terminal.worker.asked(), "ls\r");
 }
 
+TEST(Corvel, WhatWasTypedForTheOldTerminalDoesNotOpenAnother) {
+  Terminal terminal;
+  Desk& desk = terminal.desk;
+  auto call_last_command = [&] {
+    desk.press("up", platform::VK_UP);
+    desk.press("enter", platform::VK_RETURN);
+  };
+  call_last_command();
+  EXPECT_EQ(terminal.worker.asked(), "\x1b[A\r");
+  terminal.pane.glass->set_end("exited");
+  terminal.worker.session.send(
+      {SessionEvent::SessionsListed{"local", {}, "Session detached: exited", nullptr}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Session detached: exited"));
+  call_last_command();
+  call_last_command();
+  EXPECT_EQ(terminal.worker.asked(), "");
+  desk.platform->fake_dispatcher->advance(1s);
+  desk.press("enter", platform::VK_RETURN);
+  EXPECT_EQ(terminal.worker.asked(), "<new>");
+}
+
+TEST(Corvel, TypingTakesTheSizeBackFromAnotherClient) {
+  Terminal terminal;
+  terminal.desk.press("a");
+  EXPECT_EQ(terminal.worker.asked(), "a");
+  terminal.pane.glass->apply_output(mux_proto::Resized{.cols = 80, .rows = 50});
+  terminal.desk.press("b");
+  EXPECT_EQ(terminal.worker.asked(), "<129x27>b");
+}
+
 TEST(Corvel, ALostConnectionIsOpenedAgain) {
   Terminal terminal;
   Desk& desk = terminal.desk;
@@ -373,6 +407,7 @@ TEST(Corvel, ALostConnectionIsOpenedAgain) {
   desk.press("x");
   terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
   EXPECT_THAT(desk.seen(), HasSubstr("Связь с локальным mux потеряна"));
+  desk.platform->fake_dispatcher->advance(1s);
 
   // Nothing answers under this name, which is tried on a thread of its own.
   desk.press("enter", platform::VK_RETURN);

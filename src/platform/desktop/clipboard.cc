@@ -63,7 +63,7 @@ std::optional<std::string> memory_of(Session& session, UINT format) {
   for (auto& [known, type] : offered(session)) {
     if (known != format) continue;
     std::optional<std::string> data = fetch_from_clipboard(type);
-    return data ? std::optional(from_exchanged(format, std::move(*data))) : std::nullopt;
+    return data ? std::optional(from_exchanged(format, type, std::move(*data))) : std::nullopt;
   }
   return std::nullopt;
 }

@@ -64,6 +64,8 @@ TEST_F(Clipboard, GivesTextToOtherProgramsAndTakesTheirs) {
   run("xclip", {"-selection", "clipboard", "-loops", "9"}, "other");
   EXPECT_TRUE(wait([&] { return GetClipboardSequenceNumber() != own; }));
   EXPECT_EQ(paste(CF_UNICODETEXT), utf16_bytes("other"));
+  run("xclip", {"-selection", "clipboard", "-loops", "9"}, "Gr\xC3\xBC\xC3\x9F\xFF");
+  EXPECT_TRUE(wait([&] { return paste(CF_UNICODETEXT) == utf16_bytes("Grüß\uFFFD"); }));
 }
 
 TEST_F(Clipboard, ExchangesLargePicturesInPieces) {

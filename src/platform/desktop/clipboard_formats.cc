@@ -85,10 +85,12 @@ std::u16string latin1_to_utf16(std::string_view text) {
   return units;
 }
 
-std::string text_to_memory(std::string_view text) {
+std::string text_to_memory(std::string_view type, std::string_view text) {
   text = text.substr(0, text.find('\0'));
-  // Old programs know no UTF-8.
-  std::u16string units = base::is_valid_utf8(text) ? base::to_utf16(text) : latin1_to_utf16(text);
+  bool may_be_latin1 = type == "STRING" || type == "TEXT";  // from programs that know no UTF-8
+  std::u16string units = may_be_latin1 && !base::is_valid_utf8(text)
+                             ? latin1_to_utf16(text)
+                             : base::to_utf16(base::repair_utf8(text));
   return std::string(reinterpret_cast<const char*>(units.data()), (units.size() + 1) * 2);
 }
 
@@ -146,9 +148,9 @@ std::string to_exchanged(UINT format, std::string_view memory) {
   return std::string(memory);
 }
 
-std::string from_exchanged(UINT format, std::string bytes) {
+std::string from_exchanged(UINT format, std::string_view type, std::string bytes) {
   switch (format) {
-    case CF_UNICODETEXT: return text_to_memory(bytes);
+    case CF_UNICODETEXT: return text_to_memory(type, bytes);
     case CF_DIB:
       if (bytes.size() > file_header_size) bytes.erase(0, file_header_size);
       break;

@@ -16,6 +16,6 @@ std::vector<std::string> types_of_format(UINT format);
 
 // Between the memory of a format and the bytes that other programs exchange.
 std::string to_exchanged(UINT format, std::string_view memory);
-std::string from_exchanged(UINT format, std::string bytes);
+std::string from_exchanged(UINT format, std::string_view type, std::string bytes);
 
 }  // namespace platform

@@ -103,7 +103,8 @@ void handle(XEvent& event, Batch& batch) {
     case FocusOut: focused(event.xfocus, batch); break;
     case GenericEvent: input_event(event.xcookie); break;
     case Expose:
-      if (WindowRef window = find_native(event.xexpose.window)) window->invalid = true;
+      if (WindowRef window = find_native(event.xexpose.window))
+        window->invalid = window->exposed = true;
       break;
     case ConfigureNotify:
       // The root tells of monitors that only a person's settings have changed.

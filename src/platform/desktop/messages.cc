@@ -51,7 +51,7 @@ std::optional<MSG> wanted_paint() {
   for (const WindowRef& window : windows) {
     if (!window->invalid || !window->visible || window->iconic) continue;
     last = window->handle;
-    return message_now(last, WM_PAINT, 0, 0);
+    return message_now(last, WM_PAINT, std::exchange(window->exposed, false), 0);
   }
   return std::nullopt;
 }

@@ -43,7 +43,8 @@ LONG GetMessageTime();
 LPARAM GetMessageExtraInfo();
 
 // WM_PAINT comes when nothing else waits, as long as a part of the window is
-// invalid and it can be seen. Only whole windows are painted: `rect` is ignored.
+// invalid and it can be seen. Only whole windows are painted: `rect` is ignored. Its
+// `wparam` is 1 when the screen has lost what was drawn.
 BOOL InvalidateRect(HWND window, const RECT* rect, BOOL erase);
 BOOL ValidateRect(HWND window, const RECT* rect);
 inline constexpr UINT RDW_INVALIDATE = 0x1;

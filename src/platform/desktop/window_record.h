@@ -25,6 +25,8 @@ struct WindowRecord {
   unsigned long native = 0;
 
   std::atomic<bool> invalid = false;
+  /// The screen has lost what was drawn.
+  bool exposed = false;
   /// The desktop puts a frame around it.
   bool has_system_frame = true;
   bool frame_is_known = false;

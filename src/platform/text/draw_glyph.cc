@@ -33,6 +33,8 @@ base::Result<> check_size(float size) {
 base::Result<GlyphImage> draw_glyph(const FontFace& face, uint32_t glyph, const GlyphPlace& place) {
   TRY(check_size(place.size));
   FT_Face drawing = face.drawing();
+  // A font of pictures has nothing to draw for what has none, such as joiners.
+  if (!FT_IS_SCALABLE(drawing)) return GlyphImage{};
   FT_F26Dot6 size = std::max<FT_F26Dot6>(to_fixed(place.size), 1);
   TRY(check(FT_Set_Char_Size(drawing, size, size, 0, 0), "choosing a font size"));
   // Fitting an ideograph takes three times as long as drawing it, and nobody sees it.

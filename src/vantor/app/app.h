@@ -221,6 +221,8 @@ class App : public std::enable_shared_from_this<App> {
   void open_url(std::string_view url) { platform->open_url(url); }
   void set_flag(bool flag) { platform->set_flag(flag); }
   base::Receiver<ChosenPaths> prompt_for_paths(PathPromptOptions options);
+  /// Tests can make it stand still.
+  Instant now() const { return platform->foreground_executor().dispatcher()->now(); }
   void write_to_clipboard(ClipboardItem item) { platform->write_to_clipboard(std::move(item)); }
   std::optional<ClipboardItem> read_from_clipboard() { return platform->read_from_clipboard(); }
 

@@ -24,7 +24,7 @@ void begin_file_drag(const FileDragging& event, App& app) {
 }  // namespace
 
 DispatchOutcome Window::dispatch_input(const InputEvent& event, App& app) {
-  frame_pacing.last_input.set(app.platform->foreground_executor().dispatcher()->now());
+  frame_pacing.last_input.set(app.now());
   app.propagate_event = true;
   default_prevented_ = false;
 

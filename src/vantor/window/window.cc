@@ -61,7 +61,7 @@ void Window::active_changed(bool active, App& app) {
   activation_.notify(*this, app);
   bounds_changed(app);
   app.update_global<SystemWindowTabController>([&](SystemWindowTabController& tabs, App& app) {
-    auto now = app.platform->foreground_executor().dispatcher()->now();
+    Instant now = app.now();
     for (auto& [key, group] : tabs.groups) {
       for (SystemWindowTab& tab : group) {
         if (tab.window.id == id) tab.last_active = now;

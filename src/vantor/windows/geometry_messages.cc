@@ -60,10 +60,13 @@ void WindowInner::draw_frame(bool forced) {
     return;
   }
   std::shared_ptr<WindowCallbacks> now = callbacks;
-  if (!minimized_ && now->on_request_frame) now->on_request_frame({.force_draw = forced});
+  if (minimized_ || !now->on_request_frame) return;
+  now->on_request_frame(
+      {.must_present = std::exchange(content_lost_, false), .force_draw = forced});
 }
 
-Answer WindowInner::paint(const WindowMessage&) {
+Answer WindowInner::paint(const WindowMessage& message) {
+  if (message.id == WM_PAINT && message.wparam) content_lost_ = true;
   // First, so that what the frame itself invalidates is painted next.
   log_failure(ValidateRect(hwnd, nullptr));
   draw_frame(false);

@@ -215,6 +215,7 @@ class WindowInner : public std::enable_shared_from_this<WindowInner> {
   platform::LRESULT pressed_part_ = platform::HTNOWHERE;
 
   bool minimized_ = false;
+  bool content_lost_ = false;  // and no frame was shown since
   bool appearance_notice_waits_ = false;
   const std::optional<Size> min_size_;
   std::optional<TaskbarPosition> taskbar_;
