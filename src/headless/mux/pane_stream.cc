@@ -92,33 +92,32 @@ static bool needs_fence(const mux_proto::Frame& frame) {
 
 base::Result<> PaneStream::write_frames(const InputLock&, std::string_view batch) {
   std::shared_ptr<MuxConnection> connection;
-  bool refused_paste = false;
-  allowed_.clear();
+  std::optional<std::string> allowed;  // the batch without the pastes that are refused
+  std::string_view rest = batch;
   {
     StateLock state = lock_state();
     connection = state->connection.lock();
     if (!connection) return base::fail(ErrorKind::NotConnected, "the connection is gone");
-    while (auto frame = mux_proto::take_frame(batch)) {
+    while (auto frame = mux_proto::take_frame(rest)) {
       if (state->closed) {
         return base::fail(ErrorKind::NotConnected, fmt::format("pane {} is closed", pane_id_));
       }
       if (needs_fence(*frame) && !connection->promises_paste_fence()) {
-        refused_paste = true;
+        if (!allowed) allowed = batch.substr(0, batch.size() - rest.size() - frame->size());
         continue;
       }
       state->note_written(frame->kind);
       if (is_input(frame->kind)) connection->note_input_written(state->stream);
-      mux_proto::append_raw_frame(allowed_, frame->stream, frame->kind, frame->body);
+      if (allowed) mux_proto::append_raw_frame(*allowed, frame->stream, frame->kind, frame->body);
     }
   }
-  if (!batch.empty())
-    return base::fail(ErrorKind::UnexpectedEnd, "the multiplexer ended mid-frame");
-  if (refused_paste) {
+  if (!rest.empty()) return base::fail(ErrorKind::UnexpectedEnd, "the multiplexer ended mid-frame");
+  if (allowed) {
     mirror_->apply_output(mux_proto::InputDropped{
         .text = "a paste that may not be typed without bracketed paste was not sent: this mux's "
                 "brain does not promise to fence it"});
   }
-  return connection->write_frames(allowed_);
+  return connection->write_frames(allowed ? *allowed : batch);
 }
 
 RequestResult PaneStream::request(std::string_view method, json::Value params) {

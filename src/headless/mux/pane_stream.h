@@ -133,8 +133,7 @@ class PaneStream : public StreamSink, public std::enable_shared_from_this<PaneSt
   const platform::Clock& clock_;
 
   std::mutex input_lock_;
-  std::string batch_;    // under the input lock
-  std::string allowed_;  // the same
+  std::string batch_;  // under the input lock
   std::mutex state_lock_;
   State state_;
 };

@@ -20,7 +20,7 @@ std::uint64_t next_input_seq() {
 
 void ResendStore::ResendEntry::drop_oldest(size_t count) {
   for (size_t i = 0; i < count; ++i) {
-    missing = std::max(missing, queue[i].input.seq);
+    dropped = std::max(dropped, queue[i].input.seq);
     bytes -= queue[i].input.bytes.size();
   }
   queue.erase(queue.begin(), queue.begin() + count);
@@ -59,13 +59,14 @@ bool ResendStore::ResendEntry::in_time(base::Instant now) const {
 ResendStore::Unacknowledged ResendStore::ResendEntry::take(base::Instant now) {
   if (broken) {
     ResendEntry before = std::exchange(*this, {});
-    return {.lost = !before.queue.empty()};
+    return {.lost = !before.queue.empty() || before.dropped != 0};
   }
   prune(now);
   if (!upgrade_mark) return {};
   reopened = true;
-  if (queue.empty() && missing == 0) return {};
-  bool whole = missing == 0 && std::ranges::all_of(queue, &Record::repeatable);
+  bool misses_some = dropped != 0 || given_up != 0;
+  if (queue.empty() && !misses_some) return {};
+  bool whole = !misses_some && std::ranges::all_of(queue, &Record::repeatable);
   if (!whole || !in_time(now)) {
     *this = {};
     return {.lost = true};
@@ -106,13 +107,14 @@ void ResendStore::give_up(std::string_view pane, std::uint64_t seq) {
   std::lock_guard lock(lock_);
   ResendEntry& of = entry(pane);
   of.remove_if([&](std::uint64_t other) { return other >= seq; });
-  of.missing = std::max(of.missing, seq);
+  of.given_up = std::max(of.given_up, seq);
 }
 
 void ResendStore::acknowledge(std::string_view pane, std::uint64_t seq) {
   std::lock_guard lock(lock_);
   ResendEntry& of = entry(pane);
-  if (of.missing <= seq) of.missing = 0;
+  if (of.dropped <= seq) of.dropped = 0;
+  if (of.given_up <= seq) of.given_up = 0;
   of.remove_if([&](std::uint64_t other) { return other <= seq; });
 }
 

@@ -75,8 +75,9 @@ class ResendStore {
   struct ResendEntry {
     std::vector<Record> queue;
     size_t bytes = 0;
-    /// The highest number that was dropped without being confirmed; 0 for none.
-    std::uint64_t missing = 0;
+    // The highest numbers that are neither here nor confirmed; 0 for none.
+    std::uint64_t dropped = 0;
+    std::uint64_t given_up = 0;  // the person knows
     std::optional<base::Instant> upgrade_mark;
     bool reopened = false;  // its input was taken to be sent again
     bool back = false;      // the new brain has shown it

@@ -121,6 +121,13 @@ TEST(ResendStore, ABrokenConnectionLeavesOnlyTheQuestion) {
   EXPECT_EQ(take(store), "lost");
   EXPECT_EQ(take(store), "");
 
+  // Old input counts, although it isn't kept.
+  store.record("p1", 1, "ls", start - seconds(10));
+  store.record("p1", 2, "\n", start);
+  store.give_up("p1", 2);
+  store.mark_broken("p1");
+  EXPECT_EQ(take(store), "lost");
+
   // What the person knows to be lost is not told twice.
   store.record("p1", 3, "ls", start);
   store.mark_broken("p1");

@@ -121,6 +121,12 @@ TEST(GlassPane, WhatComesTwiceAfterAPauseIsLeftOut) {
   EXPECT_TRUE(pane.glass->resume_reached());
   EXPECT_EQ(pane.text(), "0123456789ab");
 
+  // This was on its way when the pane was paused, and the brain doesn't know that it arrived.
+  EXPECT_EQ(pane.glass->begin_resume(), 12);
+  pane.output(12, "cd");
+  pane.output(12, "cdef");
+  EXPECT_EQ(pane.text(), "0123456789abcdef");
+
   pane.glass->begin_resume();
   pane.glass->apply_output(Snapshot{.offset = 90, .cols = 20, .rows = 3, .bytes = "new"});
   EXPECT_TRUE(pane.glass->resume_reached());
@@ -248,9 +254,11 @@ TEST(GlassPane, AnUpdateIsShownAlthoughTheNextOneHasBegun) {
   pane.glass->note_seen();
   pane.wakes();
   pane.output(0, "\x1b[?2026h");
+  std::uint64_t offset = 8;
   for (const char* text : {"a", "aa", "aaa"}) {
     pane.clock.advance(milliseconds(1));
-    pane.output(20, "a\x1b[?2026l\x1b[?2026h");
+    pane.output(offset, "a\x1b[?2026l\x1b[?2026h");
+    offset += 17;
     EXPECT_EQ(pane.text(), text);
     EXPECT_EQ(pane.wakes(), 1);
   }

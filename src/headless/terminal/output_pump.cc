@@ -42,10 +42,9 @@ std::optional<GlassPane::Fed> GlassPane::feed(std::string_view bytes, base::Inst
   return fed;
 }
 
-/// After a pause the brain may repeat what is here already.
+/// After a pause the brain repeats what was on its way when the pause began.
 std::string_view GlassPane::skip_known(const mux_proto::Output& output) {
   std::lock_guard lock(lock_);
-  if (!state_.resuming) return output.bytes;
   const std::uint64_t applied = state_.progress.applied;
   if (output.offset + output.bytes.size() >= applied) state_.resuming = false;
   std::uint64_t known = applied - std::min(applied, output.offset);
