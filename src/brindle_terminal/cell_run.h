@@ -4,6 +4,7 @@
 #pragma once
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstdint>
 #include <cstring>
 #include <span>
@@ -17,12 +18,17 @@
 
 namespace brindle_terminal {
 
-inline void fill(Cell* first, const Cell* last, Cell cell) {
-  for (; first < last; ++first) std::memcpy(first, &cell, sizeof cell);
-}
-
 /// Cells are written in blocks of so many where what lies behind them doesn't matter.
 inline constexpr int cell_block = 8;
+
+/// Writes `count` equal cells, a block at a time: up to seven behind them are overwritten.
+inline void fill_blocks(Cell* out, int count, Cell cell) {
+  // As a vector the compiler writes it with one store.
+  using Bits [[gnu::vector_size(sizeof(Cell))]] = uint32_t;
+  auto bits = std::bit_cast<Bits>(cell);
+  for (int at = 0; at < count; at += cell_block)
+    for (int i = 0; i < cell_block; ++i) std::memcpy(out + at + i, &bits, sizeof bits);
+}
 
 #if defined(__SSE2__)
 
@@ -100,6 +106,12 @@ inline void fill_blocks(Cell* out, const char* text, int count, Cell look) {
 
 /// The same, and puts back what the last block overwrote for nothing. This costs less than a
 /// branch for each cell.
+inline void fill_cells(Cell* out, int count, Cell cell) {
+  CellsBehind behind = load_behind(out + count);
+  fill_blocks(out, count, cell);
+  store_behind(out + count, behind);
+}
+
 inline void fill_cells(Cell* out, const char* text, int count, Cell look) {
   CellsBehind behind = load_behind(out + count);
   fill_blocks(out, text, count, look);

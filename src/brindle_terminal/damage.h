@@ -32,6 +32,7 @@ class TermDamage {
   TermDamage(int columns, int lines) { resize(columns, lines); }
 
   void damage_line(int line, int left, int right) {
+    if (full_) return;  // nobody asks for single lines until the next reset
     Bounds& bounds = lines_[line];
     bounds.left = std::min(bounds.left, static_cast<uint16_t>(left));
     bounds.right = std::max(bounds.right, static_cast<uint16_t>(right));

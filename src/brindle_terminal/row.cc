@@ -55,7 +55,7 @@ void Row::reserve(int count) const {
 void Row::store_blanks(int count) const {
   reserve(columns_);
   if (count <= stored_) return;
-  fill(cells_.get() + stored_, cells_.get() + count, blank(rest_));
+  fill_blocks(cells_.get() + stored_, count - stored_, blank(rest_));
   stored_ = static_cast<uint16_t>(count);
 }
 
@@ -77,8 +77,7 @@ void Row::erase(int first, int last, Color background) {
     stored_ = static_cast<uint16_t>(std::min<int>(stored_, first));
     rest_ = background;
   } else if (first < stored_ || rest_ != background) {
-    Cell* cells = overwrite(first, last);
-    fill(cells, cells + last - first, blank(background));
+    fill_cells(overwrite(first, last), last - first, blank(background));
   }
 }
 
@@ -183,7 +182,7 @@ void Row::append(int length, const Row& source, int first, int last) {
   Cell* to = cells_.get() + length;
   copy_cells(to, source.cells_.get() + first, last - first);
   stored_ = static_cast<uint16_t>(length + last - first);
-  to[last - first - 1].flags &= ~Flags::WrappedLine;
+  to[last - first - 1].flags &= ~place_flags;
   has_wide_ |= source.has_wide_;
   if (source.extra_count_ > 0) take_extras(length, source, first, last - first);
 }

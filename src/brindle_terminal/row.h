@@ -60,10 +60,6 @@ class Row {
     stored_ = static_cast<uint16_t>(std::max<int>(stored_, last));
     return cells_.get() + first;
   }
-  /// Writing at `column` touches no cell before it, and there is room for it.
-  bool is_ready_at(int column) const {
-    return column <= stored_ && capacity_ >= columns_ && !has_wide_;
-  }
   /// Nothing is stored from `column` on: a block of cells may be written there for fewer.
   bool is_free_from(int column) const { return column >= stored_; }
   /// A cell as it is, to be changed.

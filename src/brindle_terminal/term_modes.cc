@@ -187,6 +187,16 @@ void Term::set_cursor_shape(parvex::CursorShape shape) {
 
 void Term::terminal_attribute(Attribute attribute) {
   Pen& pen = cursor().pen;
+  // Colours change most often. They come before the switch, because the processor foresees a
+  // comparison better than a jump to one of many places.
+  if (attribute.kind == Attribute::Foreground) {
+    pen.cell.foreground = attribute.color;
+    return;
+  }
+  if (attribute.kind == Attribute::Background) {
+    pen.cell.background = attribute.color;
+    return;
+  }
   Flags& flags = pen.cell.flags;
   auto underline = [&](Flags kind) { flags = (flags & ~Flags::AnyUnderline) | kind; };
   switch (attribute.kind) {
@@ -212,8 +222,8 @@ void Term::terminal_attribute(Attribute attribute) {
     case Attribute::CancelReverse: flags &= ~Flags::Reverse; break;
     case Attribute::CancelHidden: flags &= ~Flags::Hidden; break;
     case Attribute::CancelStrike: flags &= ~Flags::Strike; break;
-    case Attribute::Foreground: pen.cell.foreground = attribute.color; break;
-    case Attribute::Background: pen.cell.background = attribute.color; break;
+    case Attribute::Foreground:
+    case Attribute::Background: break;  // see above
     case Attribute::UnderlineColor: pen.underline_color = attribute.color; break;
     case Attribute::BlinkSlow:
     case Attribute::BlinkFast:

@@ -21,7 +21,9 @@ char32_t to_line_drawing(char32_t character) {
   return index < line_drawing.size() ? line_drawing[index] : character;
 }
 
-void write(Row& row, int column, const char* text, int count, Cell look) {
+// In line, because words are short: the call would cost a good part of the time they take.
+[[gnu::always_inline]] inline void write(Row& row, int column, const char* text, int count,
+                                         Cell look) {
   Cell* cells = row.overwrite(column, column + count);
   row.is_free_from(column + count) ? fill_blocks(cells, text, count, look)
                                    : fill_cells(cells, text, count, look);
@@ -36,12 +38,12 @@ void write(Row& row, int column, const MeasuredText& text, Cell look) {
 
 }  // namespace
 
-// Nearly all text goes right behind what is there, in the usual modes, and fits into its row.
+// Nearly all text comes in the usual modes and fits into its row.
 void Term::print(parvex::AsciiText text) {
   const auto& [line, column] = cursor().point;
   Row& row = grid_.row(line);
   bool is_usual = !cursor().wrap_pending && !draws_lines() && !has_mode(TermMode::Insert) &&
-                  !cursor().pen.has_extra() && row.is_ready_at(column);
+                  !cursor().pen.has_extra() && !row.has_wide();
   if (!is_usual || text.size > static_cast<size_t>(columns() - column)) [[unlikely]]
     return print_parts(text);
   int count = static_cast<int>(text.size);
@@ -165,8 +167,9 @@ inline Row& Term::prepare(int width) {
 /// where it didn't fit. When it is overwritten, both go.
 void Term::clear_spacer_above(Row& row) {
   const auto& [line, column] = cursor().point;
-  if (column <= 1 && line > -grid_.history_size() && any(row.at(0).flags & Flags::Wide))
-    grid_.row(line - 1).clear_at_end(Flags::LeadingWideSpacer);
+  if (column > 1 || line == -grid_.history_size() || !any(row.at(0).flags & Flags::Wide)) return;
+  grid_.row(line - 1).clear_at_end(Flags::LeadingWideSpacer);
+  if (line > 0) damage_.damage_cell({line - 1, columns() - 1});
 }
 
 /// The cursor goes behind the cells that were written.

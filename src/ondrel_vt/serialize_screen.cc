@@ -72,8 +72,8 @@ class ScreenWriter {
 
 SerializedScreen ScreenWriter::write(int history_limit) {
   const Grid& grid = term_.grid();
-  screen_.history_rows =
-      has(TermMode::AlternateScreen) ? 0 : std::clamp(history_limit, 0, grid.history_size());
+  const Grid& with_history = has(TermMode::AlternateScreen) ? term_.inactive_grid() : grid;
+  screen_.history_rows = std::clamp(history_limit, 0, with_history.history_size());
   screen_.rows = grid.lines() + screen_.history_rows;
   screen_.cursor_column = grid.cursor.point.column;
   screen_.bytes.reserve((grid.columns() * 2 + 16) * screen_.rows + 1024);
@@ -172,14 +172,16 @@ void ScreenWriter::write_screens(int history_rows) {
   const Grid& other = term_.inactive_grid();
   auto other_keyboard = term_.inactive_keyboard_mode_stack();
   if (has(TermMode::AlternateScreen)) {
-    write_grid(other, 0);
+    write_grid(other, -history_rows);
     write_cursor(other, false);
     write_keyboard_stack(other_keyboard);
     write_private_mode(1049, true);
     pen_.set({});
     pen_.set_charsets({});
     put("\x1b[2J\x1b[H");
-  } else if (!other_keyboard.empty() || !is_fresh(other.saved_cursor)) {
+    return write_grid(term_.grid(), 0);
+  }
+  if (!other_keyboard.empty() || !is_fresh(other.saved_cursor)) {
     // The alternate screen is empty whenever it is shown, but it keeps these.
     write_private_mode(1049, true);
     write_saved_cursor(other.saved_cursor);

@@ -149,15 +149,23 @@ TEST(SerializeScreen, ReplayOfWildOutputIsTheSame) {
     copy.feed(screen.bytes);
     ASSERT_EQ(state_of(copy.term), state_of(pane.term)) << fmt::format("{} {:?}", seed, output);
 
-    // The alternate screen comes without the other one's history.
-    bool has_history = !any(pane.term.mode() & TermMode::AlternateScreen);
-    if (!screen.notes.empty() || !has_history) continue;
+    if (!screen.notes.empty()) continue;
     std::string more = random_output(seed + 1000000, 10);
     pane.feed(more);
     copy.feed(more);
     ASSERT_EQ(without_wraps(state_of(copy.term)), without_wraps(state_of(pane.term)))
         << fmt::format("{} {:?} continued by {:?}", seed, output, more);
   }
+}
+
+TEST(SerializeScreen, TakesRowsWholeThatWereWrappedDifferentlyBefore) {
+  Pane pane(10, 4);
+  pane.feed("123456789端末\x1b[1;1H");  // the wide characters go on the next line
+  ASSERT_TRUE(pane.term.resize(30, 1));
+  pane.feed("\x1b[1;20Hright part");
+  Pane copy(30, 1);
+  copy.feed(pane.serialize().bytes);
+  EXPECT_EQ(state_of(copy.term), state_of(pane.term));
 }
 
 TEST(SerializeScreen, CarriesEveryKindOfState) {
@@ -215,8 +223,10 @@ TEST(SerializeScreen, TellsWhatItTookAndWhatItCouldNot) {
   EXPECT_EQ(pane.serialize(5).cursor_column, 3);
   EXPECT_EQ(pane.serialize(100).history_rows, 17);
   EXPECT_EQ(Pane(10, 4).feed(pane.serialize(2).bytes).all_text(), "15\n16\n17\n18\n19\nabc");
-  pane.feed("\x1b[?1049h");
-  EXPECT_EQ(pane.serialize(5).history_rows, 0);
+  pane.feed("\x1b[?1049h\x1b[Hvim");
+  std::string in_vim = pane.serialize(2).bytes;
+  EXPECT_EQ(Pane(10, 4).feed(in_vim).all_text(), "vim");
+  EXPECT_EQ(Pane(10, 4).feed(in_vim + "\x1b[?1049l").all_text(), "15\n16\n17\n18\n19\nabc");
   pane.feed("\x1b[?2026h");
   EXPECT_EQ(serialize_screen(pane.term, pane.processor, pane.shadow, 5), std::nullopt);
 

@@ -122,7 +122,8 @@ const char* EscapeParser::read_text(Consumer& consumer, const char* at, const ch
 
   const char* const last = end - sequence_ahead;
   while (last - at >= text_ahead) {
-    if (size_t length = printable_run(at, last)) {
+    if (is_printable_ascii(*at)) {
+      size_t length = printable_run(at, last);
       consumer.print(std::string_view(at, length));
       at += length;
     }

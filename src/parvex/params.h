@@ -42,6 +42,9 @@ class Params {
     for (size_t at = 0; at < size_; at += group_at(at).size()) visit(group_at(at));
   }
 
+  uint16_t value_at(size_t index) const { return values_[index]; }
+  /// Whether the next value belongs to the same group as this one.
+  bool joins_next(size_t index) const { return (joined_ >> index & 1) != 0; }
   /// The values from `start` to the end of their group.
   Group group_at(size_t start) const {
     if (joined_ == 0) return {values_.data() + start, 1};

@@ -126,9 +126,8 @@ size_t select_other(const Params& params, size_t at, Handler& handler) {
 
 void select_graphic_rendition(const Params& params, Handler& handler) {
   for (size_t at = 0; at < params.size();) {
-    Params::Group group = params.group_at(at);
-    uint16_t code = group[0];
-    if (code < simple_attributes.size() && simple_attributes[code] && group.size() == 1) {
+    uint16_t code = params.value_at(at);
+    if (code < simple_attributes.size() && simple_attributes[code] && !params.joins_next(at)) {
       handler.terminal_attribute(*simple_attributes[code]);
       ++at;
     } else {

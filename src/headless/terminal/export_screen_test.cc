@@ -120,6 +120,12 @@ TEST(ExportScreen, RowsThatNoLongerWrapAreSeparateLines) {
   EXPECT_EQ(text_of(view.content), "abcd\\\nef\n");
   view.feed("\x1b[1;1H\x1b[Kab");
   EXPECT_EQ(text_of(view.content), "ab\nef\n");
+
+  // There was no room for the wide character, and now it is gone.
+  view.feed("\x1b[2J\x1b[1;1Habc端");
+  EXPECT_TRUE(view.content.rows[0].cells[3].is_spacer());
+  view.feed("\x1b[2;1HXY");
+  EXPECT_FALSE(view.content.rows[0].cells[3].is_spacer());
 }
 
 TEST(ExportScreen, CellsHaveTheLookThatAPainterNeeds) {
