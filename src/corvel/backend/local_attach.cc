@@ -153,11 +153,15 @@ WorkerHandle spawn_local_attach(std::string instance, std::string config_dir) {
                       });
 }
 
-WorkerHandle spawn_existing_attach(SourceKind source, std::string config_dir) {
-  bool is_attachable =
+std::string local_access_key(const SourceKind& source) {
+  bool is_local =
       std::holds_alternative<LocalMux>(source) || std::holds_alternative<headless::WslMux>(source);
-  return start_worker({.thread_name = "corvel-existing-attach",
-                       .access_key = is_attachable ? access_key(source) : std::string()},
+  return is_local ? access_key(source) : std::string();
+}
+
+WorkerHandle spawn_existing_attach(SourceKind source, std::string config_dir) {
+  std::string key = local_access_key(source);
+  return start_worker({.thread_name = "corvel-existing-attach", .access_key = std::move(key)},
                       [source = std::move(source), config_dir = std::move(config_dir)](
                           const auto& state, const auto& events) {
                         auto attach = connect_existing_mux(source, config_dir,

@@ -13,6 +13,9 @@ namespace corvel {
 /// once. `config_dir` is where it is kept what the user has seen; empty keeps nothing.
 WorkerHandle spawn_local_attach(std::string instance, std::string config_dir);
 
+/// What forgetting this source revokes; empty where it isn't a brain on this machine.
+std::string local_access_key(const headless::SourceKind& source);
+
 /// The same for a source, and without a status on the way. A brain in WSL is refused, because
 /// that could start its distribution.
 WorkerHandle spawn_existing_attach(headless::SourceKind source, std::string config_dir);

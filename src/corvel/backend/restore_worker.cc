@@ -37,12 +37,15 @@ std::optional<std::string> restore(const std::string& config_dir,
 
 WorkerHandle spawn_restore_worker(std::string config_dir, ResumeBinding binding) {
   auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(15);
+  std::string key = local_access_key(binding.source);
   auto run = [config_dir = std::move(config_dir), binding = std::move(binding), deadline](
                  const auto& state, const auto& events) {
     auto failure = restore(config_dir, binding, *state, events, deadline);
     if (failure && !state->is_cancelled()) events.send({WorkerEvent::Failed{std::move(*failure)}});
   };
-  return start_worker({.thread_name = "corvel-restore", .failure = not_restored}, std::move(run));
+  return start_worker(
+      {.thread_name = "corvel-restore", .access_key = std::move(key), .failure = not_restored},
+      std::move(run));
 }
 
 }  // namespace corvel

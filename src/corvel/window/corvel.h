@@ -103,6 +103,7 @@ class Corvel {
   void apply(SessionEvent::PaneFailed& failed, Window& window, Context& cx);
   void apply(SessionEvent::FocusNextWaiting& none, Window& window, Context& cx);
   void apply(SessionEvent::FocusWaitingPane& settled, Window& window, Context& cx);
+  void stay_in_pane(std::optional<std::uint64_t> request, Context& cx);
   void apply(SessionEvent::ShowError& error, Window& window, Context& cx);
   /// Answers to what this view doesn't ask for.
   template <class Other>
@@ -166,7 +167,8 @@ class Corvel {
   void begin_resume(RememberedTerminal remembered, Window& window, Context& cx);
   void fail_resume(Context& cx);
   void remember_active_terminal(Context& cx);
-  void save_remembered(const ResumeBinding& terminal);
+  /// What the next start opens. True when there is nowhere to save it.
+  bool save_last_active(const headless::LastActive& what);
 
   // ---- Rendering ----
 

@@ -115,12 +115,19 @@ void Corvel::apply(SessionEvent::PaneFailed& failed, Window&, Context& cx) {
   if (open_request_.matches(failed.request)) show_notice(std::move(failed.text), cx);
 }
 
-void Corvel::apply(SessionEvent::FocusNextWaiting& none, Window&, Context&) {
-  if (open_request_.matches(none.request)) open_request_.clear();
+void Corvel::apply(SessionEvent::FocusNextWaiting& none, Window&, Context& cx) {
+  stay_in_pane(none.request, cx);
 }
 
-void Corvel::apply(SessionEvent::FocusWaitingPane& settled, Window&, Context&) {
-  if (open_request_.matches(settled.request)) open_request_.clear();
+void Corvel::apply(SessionEvent::FocusWaitingPane& settled, Window&, Context& cx) {
+  stay_in_pane(settled.request, cx);
+}
+
+/// No other pane was to be opened after all.
+void Corvel::stay_in_pane(std::optional<std::uint64_t> request, Context& cx) {
+  if (!open_request_.matches(request)) return;
+  open_request_.finish();
+  replay_queued_input(cx);
 }
 
 void Corvel::apply(SessionEvent::ShowError& error, Window&, Context& cx) {

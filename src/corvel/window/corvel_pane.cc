@@ -60,13 +60,12 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
 
 bool Corvel::accepts(const ActivePane& pane, std::optional<std::uint64_t> request) const {
   if (!pane.still_attached()) return false;
+  if (!request && active_) return active_->glass == pane.glass && active_->epoch == pane.epoch;
   if (pending_resume_) {
-    return !request && !active_ && pane.glass->attached_stream() &&
-           pending_resume_->pane == pane.row.pane_id &&
+    return !request && pane.glass->attached_stream() && pending_resume_->pane == pane.row.pane_id &&
            matches_live_session(*pending_resume_, *pane.brain);
   }
-  if (request) return open_request_.matches(request);
-  return !active_ || (active_->glass == pane.glass && active_->epoch == pane.epoch);
+  return !request || open_request_.matches(request);
 }
 
 void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
@@ -162,7 +161,9 @@ void Corvel::open_new_terminal(Window& window, Context& cx) {
 }
 
 void Corvel::cancel_connection(Window&, Context& cx) {
-  leave_connection(no_terminal, cx);
+  bool is_saved = save_last_active(headless::ServersList());
+  leave_connection(
+      is_saved ? no_terminal : "Не удалось сохранить выход. Проверьте доступ к профилю.", cx);
 }
 
 void Corvel::leave_connection(std::string text, Context& cx) {
@@ -170,6 +171,7 @@ void Corvel::leave_connection(std::string text, Context& cx) {
   resume_deadline_ = {};
   current_slot().reset();
   active_.reset();
+  remembered_.reset();
   show_notice(std::move(text), cx);
 }
 

@@ -40,7 +40,8 @@ void Corvel::remember_active_terminal(Context& cx) {
   if (!shown) return;
   if (!pending_resume_) {
     remembered_ = active_->key();
-    return save_remembered(*shown);
+    if (!save_last_active(*shown)) warn("could not remember the active terminal");
+    return;
   }
 
   base::Result<PoolConfig> pool =
@@ -53,11 +54,10 @@ void Corvel::remember_active_terminal(Context& cx) {
   cx.notify();
 }
 
-void Corvel::save_remembered(const ResumeBinding& terminal) {
-  if (!profile_) return;
+bool Corvel::save_last_active(const headless::LastActive& what) {
+  if (!profile_) return true;
   profile_->last_active.claim_or_warn();
-  if (!profile_->last_active.save_checked(headless::LastActive(terminal)))
-    warn("could not remember the active terminal");
+  return profile_->last_active.save_checked(what).has_value();
 }
 
 }  // namespace corvel

@@ -106,8 +106,8 @@ struct Pane {
 
   void open(std::optional<std::uint64_t> request = {}) {
     worker.session.send({SessionEvent::TerminalOpened{
-        request, ProjectedRow{.instance_uuid = "u", .pane_id = id, .title = "shell " + id}, epoch,
-        glass, wake, worker.connected}});
+        request, ProjectedRow{.instance_uuid = "u", .pane_id = id, .title = title}, epoch, glass,
+        wake, worker.connected}});
   }
   void print(std::string_view bytes) {
     glass->apply_output(mux_proto::Output{.offset = written, .bytes = bytes});
@@ -116,6 +116,7 @@ struct Pane {
 
   Worker& worker;
   const std::string id;
+  std::string title = "shell " + id;
   std::uint64_t epoch = 1;
   std::uint64_t written = 0;
   std::shared_ptr<WakeSignal> wake = std::make_shared<WakeSignal>([this] {
@@ -192,6 +193,9 @@ TEST(Corvel, ComesBackToTheTerminalThatWasLeft) {
   EXPECT_EQ(worker.asked(), "");
 
   Pane pane(worker, "p1", "user@host:~$ ");
+  pane.title = "not yet named";
+  pane.open();
+  pane.title = "shell p1";
   pane.open();
   EXPECT_THAT(desk.seen(), HasSubstr("user@host:~$"));
   EXPECT_EQ(desk.system->title, "Локально · shell p1 — ondrel-corvel");
@@ -346,6 +350,16 @@ TEST(Corvel, TypingGoesOnWhileAnotherPaneIsOnItsWay) {
   desk.press("escape", platform::VK_ESCAPE);
   EXPECT_THAT(desk.seen(), HasSubstr("%"));
   EXPECT_EQ(terminal.worker.asked(), "");
+}
+
+TEST(Corvel, WhereNoOtherPaneWaitsTypingGoesOnHere) {
+  Terminal terminal;
+  terminal.desk.press("ctrl-shift-n", 'N');
+  terminal.desk.press("a");
+  EXPECT_THAT(terminal.worker.asked(), ::testing::StartsWith("<jump"));
+  terminal.worker.session.send({SessionEvent::FocusNextWaiting{.request = 1}});
+  terminal.desk.settle();
+  EXPECT_EQ(terminal.worker.asked(), "a");
 }
 
 TEST(Corvel, AfterTheOnlyShellHasEndedEnterOpensAnother) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "base/json/parse.h"
 #include "base/sha256.h"
 #include "corvel/backend/attention/attention_state.h"
@@ -171,6 +173,11 @@ TEST(Receipts, ASaveKeepsWhatOthersKnowBetter) {
   EXPECT_FALSE(load_receipts(path));
   ASSERT_TRUE(save_receipts(path, {{"seen", {.signature = "y"}, true}}, 10));
   EXPECT_EQ(load_receipts(path).value().size(), 1u);
+
+  // Somebody's link is no file of ours, and neither is what it holds.
+  std::filesystem::create_hard_link(path, folder / "elsewhere");
+  EXPECT_FALSE(save_receipts(path, {}, 10));
+  EXPECT_EQ(std::filesystem::hard_link_count(path), 2u);
 
   platform::File lock = open_profile_file(folder / "needs-you-v1-0.lock", IfMissing::Fail).value();
   ASSERT_TRUE(platform::lock_within(lock, {}, {}));

@@ -88,8 +88,9 @@ Result<> save_receipts(const std::string& path, const std::vector<AttentionCall>
   stem.remove_suffix(std::string_view(".json").size());
   platform::File lock = TRY(open_lock_file(std::string(stem) + ".lock"));
   Result<ReceiptMap> stored = load_receipts(path);
-  if (!stored && stored.error().kind != base::ErrorKind::InvalidData)
-    return std::unexpected(std::move(stored).error());
+  bool is_damaged = !stored && stored.error().kind == base::ErrorKind::InvalidData &&
+                    stored.error() != unsafe_file();
+  if (!stored && !is_damaged) return std::unexpected(std::move(stored).error());
   ReceiptMap merged = merge_receipts(stored ? *std::move(stored) : ReceiptMap{}, calls, revision);
   return platform::write_atomic(path, json::to_text(merged));
 }
