@@ -26,13 +26,17 @@ float distance(const FontCatalog::Entry& entry, FaceStyle style) {
 
 }  // namespace
 
-FontFace* open_face(FontCatalog::Entry& entry, FaceStyle style) {
+FontFace* FontCatalog::open(Entry& entry, FaceStyle style) {
   Imitation imitation{.bold = style.weight >= 600 && entry.style.weight <= 500,
                       .italic = style.italic && !entry.style.italic};
   for (auto& opened : entry.opened) {
     if (opened.imitation == imitation) return opened.face.get();
   }
-  if (!entry.bytes) entry.bytes = map_font_file(entry.path);
+  if (!entry.bytes) {
+    FontBytes& file = files_[entry.path];
+    if (!file) file = load_font_file(entry.path);
+    entry.bytes = file;
+  }
   auto face = entry.bytes ? FontFace::open(entry.bytes, entry.index, imitation) : nullptr;
   return entry.opened.emplace_back(imitation, std::move(face)).face.get();
 }
@@ -43,7 +47,7 @@ FontFace* FontCatalog::find(std::string_view family, FaceStyle style) {
   std::vector<Entry*> entries = known->second;
   std::ranges::stable_sort(entries, {}, [&](Entry* entry) { return distance(*entry, style); });
   for (Entry* entry : entries) {
-    if (FontFace* face = open_face(*entry, style)) return face;
+    if (FontFace* face = open(*entry, style)) return face;
   }
   return nullptr;
 }

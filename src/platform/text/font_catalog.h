@@ -46,14 +46,14 @@ class FontCatalog {
   /// The face of the family that is nearest to the style, which it may have to imitate.
   /// Null for an unknown family: it has no substitute.
   FontFace* find(std::string_view family, FaceStyle style);
+  /// The face of one of the entries in a style that may not be its own.
+  FontFace* open(Entry& entry, FaceStyle style);
 
  private:
   std::vector<std::string> families_;
   std::vector<std::unique_ptr<Entry>> entries_;
   std::unordered_map<std::string, std::vector<Entry*>> by_family_;  // names in lower case
+  std::unordered_map<std::string, FontBytes> files_;  // by path; one can hold many faces
 };
-
-/// The face of an entry in a style that may not be its own.
-FontFace* open_face(FontCatalog::Entry& entry, FaceStyle style);
 
 }  // namespace platform::text

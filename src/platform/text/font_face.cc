@@ -4,6 +4,11 @@
 #include <hb-ot.h>
 #include <hb.h>
 #include FT_FREETYPE_H
+#include FT_MULTIPLE_MASTERS_H
+
+#include <cmath>
+
+#include "platform/os/disk.h"
 
 namespace platform::text {
 
@@ -15,11 +20,25 @@ FontBytes share(hb_blob_t* blob) {
   return FontBytes(blob, hb_blob_destroy);
 }
 
+template <class Bytes>
+FontBytes keep(Bytes bytes) {
+  auto* kept = new Bytes(std::move(bytes));
+  return share(hb_blob_create(reinterpret_cast<const char*>(kept->data()),
+                              static_cast<unsigned>(kept->size()), HB_MEMORY_MODE_READONLY, kept,
+                              [](void* kept) { delete static_cast<Bytes*>(kept); }));
+}
+
 }  // namespace
 
-FontBytes map_font_file(const std::string& path) {
-  hb_blob_t* blob = hb_blob_create_from_file_or_fail(path.c_str());
-  return blob ? share(blob) : nullptr;
+FontBytes load_font_file(const std::string& path) {
+  // Packages replace a file by another one: the old one can be mapped, which takes no
+  // memory. What people copy into their own folders is written into the very same file.
+  if (path.starts_with("/usr/share/")) {
+    hb_blob_t* blob = hb_blob_create_from_file_or_fail(path.c_str());
+    return blob ? share(blob) : nullptr;
+  }
+  base::Result<std::string> content = read_file(path);
+  return content ? keep(*std::move(content)) : nullptr;
 }
 
 FontBytes borrow_font(std::span<const uint8_t> bytes) {
@@ -29,10 +48,7 @@ FontBytes borrow_font(std::span<const uint8_t> bytes) {
 }
 
 FontBytes keep_font(std::vector<uint8_t> bytes) {
-  auto* kept = new std::vector<uint8_t>(std::move(bytes));
-  return share(hb_blob_create(reinterpret_cast<const char*>(kept->data()),
-                              static_cast<unsigned>(kept->size()), HB_MEMORY_MODE_READONLY, kept,
-                              [](void* kept) { delete static_cast<std::vector<uint8_t>*>(kept); }));
+  return keep(std::move(bytes));
 }
 
 // ---- Opening ----
@@ -46,6 +62,20 @@ void FontFace::Close::operator()(FT_FaceRec_* face) const {
   FT_Done_Face(face);
   FT_Done_FreeType(library);
 }
+
+namespace {
+
+/// Has a variable font drawn as it is shaped. FreeType could choose a named instance by
+/// itself, but reads negative values wrongly: slanted letters would stand upright.
+void copy_axes(hb_font_t* shaping, FT_Face drawing) {
+  unsigned count = 0;
+  const float* values = hb_font_get_var_coords_design(shaping, &count);
+  std::vector<FT_Fixed> axes;
+  for (float value : std::span(values, count)) axes.push_back(std::lround(value * 0x10000));
+  if (count > 0) FT_Set_Var_Design_Coordinates(drawing, count, axes.data());
+}
+
+}  // namespace
 
 std::unique_ptr<FontFace> FontFace::open(const FontBytes& bytes, uint32_t index,
                                          Imitation imitation) {
@@ -65,11 +95,13 @@ std::unique_ptr<FontFace> FontFace::open(const FontBytes& bytes, uint32_t index,
   unsigned size = 0;
   const char* data = hb_blob_get_data(bytes.get(), &size);
   FT_Face drawing = nullptr;
-  if (FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(data), size, index, &drawing)) {
+  if (FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(data), size, index & 0xFFFF,
+                         &drawing)) {
     FT_Done_FreeType(library);
     return nullptr;
   }
   face->drawing_.reset(drawing);
+  copy_axes(face->shaping_.get(), drawing);
   // Fonts in old formats have no tables to shape with.
   face->is_color_ = FT_HAS_COLOR(drawing);
   if (!FT_IS_SFNT(drawing) || !(FT_IS_SCALABLE(drawing) || face->is_color_)) return nullptr;

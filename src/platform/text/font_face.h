@@ -19,8 +19,8 @@ namespace platform::text {
 
 /// The content of a font file. Copies share it.
 using FontBytes = std::shared_ptr<hb_blob_t>;
-/// Empty where the file can't be read.
-FontBytes map_font_file(const std::string& path);
+/// Empty where the file can't be read. Later changes of the file don't show.
+FontBytes load_font_file(const std::string& path);
 /// Bytes that stay where they are for good.
 FontBytes borrow_font(std::span<const uint8_t> bytes);
 FontBytes keep_font(std::vector<uint8_t> bytes);

@@ -8,6 +8,8 @@
 #include "platform/text/embedded/embedded_fonts.h"
 #include "platform/text/font_catalog.h"
 #include "platform/text/system_fonts.h"
+#include "platform/text/testing/font_tables.h"
+#include "testing/temp_folder.h"
 
 namespace platform::text {
 namespace {
@@ -73,6 +75,32 @@ TEST(SystemFonts, have_a_face_for_characters_that_a_font_lacks) {
   EXPECT_EQ(system.find_for_char(0xE5555, {}, true, false), nullptr);
 }
 
+TEST(SystemFonts, prefer_colours_for_emoji_although_another_font_has_them_all) {
+  FontTable characters;  // every one is glyph 40
+  append(characters, 2, {0, 1, 3, 10});
+  append(characters, 4, {12});
+  append(characters, 2, {13, 0});
+  append(characters, 4, {64, 0, 4});
+  append(characters, 4, {0x20, 0xFFFF, 40, 0x1F000, 0x1FFFF, 40});
+  append(characters, 4, {0xE0000, 0xE0FFF, 40, 0xFE000, 0xFEFFF, 40});
+  std::vector<uint8_t> font = with_tables(embedded_fonts()[0], {{'cmap', characters}});
+
+  testing::TempFolder folder;
+  testing::write_file(folder / "black.ttf", {reinterpret_cast<char*>(font.data()), font.size()});
+  testing::write_file(folder / "fonts.conf",
+                      fmt::format("<fontconfig><dir>{0}</dir><dir>/usr/share/fonts</dir>"
+                                  "<cachedir>{0}/cache</cachedir></fontconfig>",
+                                  folder.path()));
+  setenv("FONTCONFIG_FILE", (folder / "fonts.conf").c_str(), 1);
+  SystemFonts system;
+  FontFace* smile = system.find_for_char(U'😀', {}, true, true);
+  FontFace* black = system.find_for_char(U'😀', {}, true, false);
+  unsetenv("FONTCONFIG_FILE");
+  ASSERT_TRUE(smile && black);
+  EXPECT_TRUE(smile->is_color());
+  EXPECT_EQ(black->glyph_for_char(U'😀'), 40u);
+}
+
 // ---- Drawing ----
 
 /// The middle of a glyph's darkness, from its place on the base line.
@@ -121,6 +149,54 @@ TEST_F(Fonts, draw_imitated_styles) {
   std::unique_ptr<FontFace> bold =
       FontFace::open(borrow_font(embedded_fonts()[0]), 0, {.bold = true});
   EXPECT_GT(darkness(draw_glyph(*bold, glyph, place).value()), darkness(upright) * 1.1);
+}
+
+TEST_F(Fonts, draw_a_file_that_was_written_over) {
+  testing::TempFolder folder;
+  std::span<const uint8_t> font = embedded_fonts()[0];
+  testing::write_file(folder / "font.ttf",
+                      {reinterpret_cast<const char*>(font.data()), font.size()});
+  FontCatalog catalog;
+  catalog.add({"Own"}, {.path = folder / "font.ttf"});
+  FontFace& face = *catalog.find("Own", {});
+  testing::write_file(folder / "font.ttf", "shorter");
+  uint32_t glyph = hack().glyph_for_char('g');
+  EXPECT_EQ(face.glyph_for_char('g'), glyph);
+  EXPECT_EQ(draw_glyph(face, glyph, {.size = 13})->pixels,
+            draw_glyph(hack(), glyph, {.size = 13})->pixels);
+}
+
+TEST_F(Fonts, draw_a_slanted_instance_as_it_is_shaped) {
+  // A variable font with an instance in which the four points of a bar have moved.
+  uint32_t bar = hack().glyph_for_char('|');
+  constexpr uint32_t glyph_count = 1573;
+  constexpr uint32_t slant = 0x10000 * -10u;
+  constexpr uint32_t moved = 512;
+  FontTable axes;
+  append(axes, 2, {1, 0, 16, 2, 1, 20, 1, 8});
+  append(axes, 4, {'slnt', slant, 0, 0});
+  append(axes, 2, {0, 256, 257, 0});
+  append(axes, 4, {slant});
+  FontTable move;
+  append(move, 2, {1, 10, 12, 0xA000, 0xC000});  // for all points, fully at the axis' lower end
+  append(move, 1, {0, 0x43});
+  append(move, 2, {moved, moved, moved, moved});
+  append(move, 1, {0x83, 0x87});
+  FontTable moves;
+  append(moves, 2, {1, 0, 1, 0});
+  append(moves, 4, {20 + 4 * (glyph_count + 1)});
+  append(moves, 2, {glyph_count, 1});
+  append(moves, 4, {20 + 4 * (glyph_count + 1)});
+  for (uint32_t glyph = 0; glyph <= glyph_count; ++glyph)
+    append(moves, 4, {glyph > bar ? static_cast<uint32_t>(move.size()) : 0});
+  moves.insert(moves.end(), move.begin(), move.end());
+  FontBytes font = keep_font(with_tables(embedded_fonts()[0], {{'fvar', axes}, {'gvar', moves}}));
+
+  auto upright = FontFace::open(font, 0);
+  auto slanted = FontFace::open(font, 1 << 16);
+  EXPECT_EQ(slanted->ink_box(bar).left, upright->ink_box(bar).left + moved);
+  EXPECT_EQ(draw_glyph(*slanted, bar, {.size = 128})->left,
+            draw_glyph(*upright, bar, {.size = 128})->left + 32);
 }
 
 TEST_F(Fonts, draw_nothing_for_blanks_and_unknown_glyphs) {

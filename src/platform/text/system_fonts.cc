@@ -120,7 +120,7 @@ struct SystemFonts::List {
       if (!config) return;
       FcResult result;
       Owned<FcFontSet> fonts(FcFontSort(config.get(),
-                                        default_pattern(config.get(), fixed_pitch).get(), FcTrue,
+                                        default_pattern(config.get(), fixed_pitch).get(), FcFalse,
                                         nullptr, &result));
       if (!fonts) return;
       for (FcPattern* pattern : std::span(fonts->fonts, static_cast<size_t>(fonts->nfont))) {
@@ -200,7 +200,7 @@ FontFace* SystemFonts::find_for_char(char32_t character, FaceStyle style, bool f
       // The family may have a face in that very style.
       FontFace* face = list.catalog.find(fallback.family, style);
       if (face && face->glyph_for_char(character)) return face;
-      face = open_face(*fallback.entry, style);
+      face = list.catalog.open(*fallback.entry, style);
       if (face && face->glyph_for_char(character)) return face;
     }
     return nullptr;

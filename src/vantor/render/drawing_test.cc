@@ -274,5 +274,33 @@ TEST_P(Drawing, glass) {
   });
 }
 
+TEST(Quads, look_the_same_whatever_is_drawn_with_them) {
+  GpuDevices devices = create_gpu_devices().value();
+  auto drawn_with = [&](const Quad& other) {
+    auto renderer = create_window_renderer(devices, {}).value();
+    EXPECT_TRUE(renderer->resize(40, 20));
+    constexpr Bounds window{{0, 0}, {40, 20}};
+    Scene scene;
+    // Two that touch between the pixels, and a hairline.
+    for (Bounds bounds : {Bounds{{2.5f, 3.25f}, {8.75f, 6}},
+                          {{11.25f, 3.25f}, {8.75f, 6}},
+                          {{2.5f, 12.5f}, {20, 1.25f}}})
+      scene.insert_quad({.bounds = bounds, .content_mask = window, .background = paper});
+    scene.insert_quad(other);
+    scene.finish();
+    renderer->request_frame_capture();
+    EXPECT_TRUE(renderer->draw(scene));
+    return renderer->take_captured_frame()->rgba;
+  };
+  constexpr Bounds unseen{{30, 10}, {6, 6}};
+  Quad plain{.bounds = unseen, .content_mask = unseen, .background = Hsla(0, 0, 0, 0)};
+  Quad rounded = plain;
+  rounded.corner_radii = Corners::all(2);
+  Quad rich = plain;
+  rich.background = Background::linear_gradient(90, {Hsla(0, 0, 0, 0), 0}, {Hsla(0, 0, 0, 0), 1});
+  EXPECT_EQ(drawn_with(rounded), drawn_with(plain));
+  EXPECT_EQ(drawn_with(rich), drawn_with(plain));
+}
+
 }  // namespace
 }  // namespace vantor

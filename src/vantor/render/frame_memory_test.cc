@@ -49,6 +49,10 @@ TEST(WindowTextures, go_when_no_frame_has_used_them_for_ten_seconds) {
   EXPECT_EQ(use(WindowTexture::Bloom)->width(), 4u);
   EXPECT_FALSE(textures.exists(WindowTexture::PathSamples)) << "a resize makes nothing new";
 
+  use(WindowTexture::PathSamples);
+  EXPECT_FALSE(textures.resize(*device, 20'000, 8)) << "too wide for the first";
+  EXPECT_EQ(use(WindowTexture::Bloom)->width(), 1u) << "the others don't keep the old size";
+
   WindowTextures kept(true);
   ASSERT_TRUE(kept.use(WindowTexture::Afterglow, *device, 1, 1));
   kept.release_idle(start);

@@ -39,11 +39,13 @@ base::Result<gpu::Texture*> WindowTextures::use(WindowTexture which, gpu::Device
 }
 
 base::Result<> WindowTextures::resize(gpu::Device& device, uint32_t width, uint32_t height) {
+  // All go before the first is made: a failure leaves none with the old size.
+  std::array<bool, std::tuple_size_v<decltype(slots_)>> existed;
+  for (size_t i = 0; i < slots_.size(); ++i)
+    existed[i] = static_cast<bool>(std::exchange(slots_[i].texture, {}));
   for (size_t i = 0; i < slots_.size(); ++i) {
-    gpu::Texture& texture = slots_[i].texture;
-    if (!texture) continue;
-    texture = {};
-    texture = TRY(create(static_cast<WindowTexture>(i), device, width, height));
+    if (existed[i])
+      slots_[i].texture = TRY(create(static_cast<WindowTexture>(i), device, width, height));
   }
   return {};
 }

@@ -26,7 +26,7 @@ class WindowTextures {
   base::Result<gpu::Texture*> use(WindowTexture which, gpu::Device& device, uint32_t width,
                                   uint32_t height);
 
-  /// Makes those that exist anew for another size of the window.
+  /// Makes those that exist anew for another size of the window. After a failure some are missing.
   base::Result<> resize(gpu::Device& device, uint32_t width, uint32_t height);
   /// Once a frame, after it was drawn.
   void release_idle(Instant now);

@@ -17,6 +17,7 @@
 #include "vantor/windows/keyboard_input.h"
 #include "vantor/windows/private_messages.h"
 #include "vantor/windows/quiet_glass.h"
+#include "vantor/windows/window_procedure.h"
 #include "vantor/windows/windows_platform.h"
 
 namespace vantor {
@@ -152,6 +153,26 @@ TEST_F(WindowsWindowTest, GetsFramesAgainAfterTheProgramWasIdle) {
   EXPECT_TRUE(woke);
 }
 
+TEST_F(WindowsWindowTest, IsDrawnAgainAfterTheDeviceWasLostWhileTheProgramWasIdle) {
+  std::atomic<bool> shown = false;
+  bool was_shown = false;
+  std::jthread other;
+  the_platform().run([&] {
+    open();
+    callbacks->on_request_frame = [&](FrameRequest) { shown = window->draw({}).has_value(); };
+    GpuDevices devices = window_behind(hwnd())->platform->devices;
+    other = std::jthread([&, devices] {
+      std::this_thread::sleep_for(800ms);
+      was_shown = shown.exchange(false);
+      devices->lose();
+      RedrawWindow(hwnd(), nullptr, nullptr, RDW_INVALIDATE);
+      for (int i = 0; i < 500 && !shown; ++i) std::this_thread::sleep_for(10ms);
+      PostMessageW(hwnd(), WM_CLOSE, 0, 0);
+    });
+  });
+  EXPECT_TRUE(was_shown && shown);
+}
+
 TEST_F(WindowsWindowTest, TellsItsPlaceInEveryState) {
   robot::WindowManager manager;
   open({.min_size = Size{200, 150}});
@@ -265,7 +286,7 @@ TEST_F(WindowsWindowTest, NamesKeysAndTypesWhatNobodyTakes) {
   window->set_input_handler(std::make_unique<Field::Handler>(field));
   std::vector<PlatformKey> records;
   callbacks->on_input = [&](const InputEvent& event) {
-    if (std::holds_alternative<KeyPress>(event)) records.push_back(last_platform_key());
+    if (!std::holds_alternative<ModifierChange>(event)) records.push_back(last_platform_key());
     events.push_back(event);
     return DispatchOutcome{.propagate = !takes_input};
   };
@@ -283,6 +304,8 @@ TEST_F(WindowsWindowTest, NamesKeysAndTypesWhatNobodyTakes) {
       {"ru", {"key", "55"}, "v:м", "м", 'V'},
       {"ru", {"keydown", "37", "key", "59", "keyup", "37"}, "ctrl-б:", "", VK_OEM_COMMA},
       {"de", {"keydown", "108", "key", "24", "keyup", "108"}, "q:@", "@", 'Q'},
+      {"us", {"key", "66", "key", "38", "key", "66"}, "a:A", "A", 'A'},             // Caps Lock
+      {"us", {"key", "77", "key", "79", "key", "77"}, "7:7", "7", VK_NUMPAD0 + 7},  // Num Lock
   };
   for (const Case& c : cases) {
     run("setxkbmap", {c.layout});
@@ -296,8 +319,11 @@ TEST_F(WindowsWindowTest, NamesKeysAndTypesWhatNobodyTakes) {
     ASSERT_EQ(presses.size(), 1u) << c.key;
     EXPECT_EQ(describe(presses[0]), c.key);
     EXPECT_EQ(field.text, c.text) << c.key;
-    EXPECT_EQ(records[0].kind, PlatformKey::Kind::VirtualKey);
-    EXPECT_EQ(records[0].code, c.code) << c.key;
+    ASSERT_EQ(records.size(), 2u) << "pressed and released";
+    for (const PlatformKey& record : records) {
+      EXPECT_EQ(record.kind, PlatformKey::Kind::VirtualKey);
+      EXPECT_EQ(record.code, c.code) << c.key;
+    }
   }
 
   // A dead key is shown until the next one joins it.

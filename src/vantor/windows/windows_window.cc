@@ -3,6 +3,7 @@
 #include "platform/desktop/composition.h"
 #include "platform/desktop/keyboard.h"
 #include "platform/desktop/window.h"
+#include "vantor/platform/frame_pacing.h"
 #include "vantor/windows/displays.h"
 #include "vantor/windows/keyboard_input.h"
 #include "vantor/windows/system_call.h"
@@ -254,7 +255,10 @@ std::optional<base::Receiver<size_t>> WindowsWindow::prompt(PromptLevel, std::st
 
 base::Result<> WindowsWindow::draw(const Scene& scene) {
   if (!inner_->renderer) return {};
-  return inner_->renderer->draw(scene);
+  base::Result<> drawn = inner_->renderer->draw(scene);
+  // The thread that follows the screen replaces a lost device, but may be asleep.
+  if (!drawn && !inner_->platform->devices->removed_reason()) frame_pacing.activity = true;
+  return drawn;
 }
 
 void WindowsWindow::request_frame_capture() {

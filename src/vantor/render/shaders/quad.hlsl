@@ -35,7 +35,19 @@ struct RoundedQuad {
   nointerpolation float width : TEXCOORD2;
 };
 
-float4 box_of(Bounds bounds) { return float4(bounds.origin + bounds.size * 0.5, bounds.size * 0.5); }
+float4 widths_of(Quad quad) {
+  Edges widths = quad.border_widths;
+  return float4(widths.top, widths.right, widths.bottom, widths.left);
+}
+
+float4 box_of(Quad quad) {
+  float4 box = float4(quad.bounds.origin + quad.bounds.size * 0.5, quad.bounds.size * 0.5);
+  // A plain quad fills its pixels whole, whichever quads it is drawn with: none is on its edge.
+  bool has_border = any(widths_of(quad)) && quad.border_color.alpha != 0;
+  if (quad.background.kind == fill_solid && !has_border && !any(radii_of(quad.corner_radii)))
+    box.zw += 0.5;
+  return box;
+}
 
 // The outline's corners can't be rounder than the quad is small.
 float4 radii_within(Quad quad) {
@@ -53,7 +65,7 @@ RoundedQuad rounded_quad_vs(uint vertex : SV_VertexID) {
   output.border_color = over(rgba_of(quad.border_color), output.color);
   output.width = quad.border_widths.top;
   if (output.width == 0) output.border_color = output.color;
-  output.box = box_of(quad.bounds);
+  output.box = box_of(quad);
   output.radii = radii_within(quad);
   return output;
 }
@@ -78,11 +90,6 @@ struct RichQuad {
   nointerpolation float4 place : TEXCOORD3;
   nointerpolation uint3 kinds : TEXCOORD4;  // of the fill, its colour space, the border's style
 };
-
-float4 widths_of(Quad quad) {
-  Edges widths = quad.border_widths;
-  return float4(widths.top, widths.right, widths.bottom, widths.left);
-}
 
 float2 widths_towards(float2 from_center, float4 widths) {
   return float2(from_center.x < 0 ? widths.w : widths.y, from_center.y < 0 ? widths.x : widths.z);
@@ -115,7 +122,7 @@ RichQuad rich_quad_vs(uint vertex : SV_VertexID) {
   output.border_color = rgba_of(quad.border_color);
   output.widths = widths_of(quad);
   if (!any(output.widths)) output.border_color = 0;
-  output.box = box_of(quad.bounds);
+  output.box = box_of(quad);
   output.radii = radii_within(quad);
   output.kinds = uint3(fill.kind, fill.space, quad.border_style);
   return output;

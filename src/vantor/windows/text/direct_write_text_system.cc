@@ -40,6 +40,20 @@ std::string_view real_family(std::string_view family) {
   return alias == std::end(aliases) ? family : alias->second;
 }
 
+/// For when the graphics device can't paint the colours. Just as large, because the size of
+/// a glyph is remembered.
+void paint_black(std::span<const ColorGlyphPainter::Layer> layers, text::GlyphImage& glyph) {
+  glyph.pixels.assign(static_cast<size_t>(glyph.width) * static_cast<size_t>(glyph.height) * 4, 0);
+  for (const auto& [coverage, color] : layers) {
+    for (int32_t i = 0; i < coverage.width * coverage.height; ++i) {
+      int32_t x = coverage.left - glyph.left + i % coverage.width;
+      int32_t y = coverage.top - glyph.top + i / coverage.width;
+      uint8_t& alpha = glyph.pixels[static_cast<size_t>(y * glyph.width + x) * 4 + 3];
+      alpha = std::max(alpha, coverage.pixels[static_cast<size_t>(i)]);
+    }
+  }
+}
+
 float next_tab_stop(float x, float font_size) {
   float distance = 4 * font_size;
   return (std::floor(x / distance) + 1) * distance;
@@ -251,7 +265,6 @@ base::Result<text::GlyphImage> DirectWriteTextSystem::draw_color(const RenderGly
     layers.push_back({std::move(coverage), {layer.red, layer.green, layer.blue, layer.alpha}});
   }
   if (layers.empty()) return base::fail(base::ErrorKind::NotFound, "the glyph has no colours");
-  if (!color_painter_) return base::fail(base::ErrorKind::NotFound, "no graphics device");
 
   GlyphImage image{.left = INT32_MAX, .top = INT32_MAX};
   int32_t right = INT32_MIN;
@@ -264,7 +277,7 @@ base::Result<text::GlyphImage> DirectWriteTextSystem::draw_color(const RenderGly
   }
   image.width = right - image.left;
   image.height = bottom - image.top;
-  TRY(color_painter_->paint(layers, image));
+  if (!color_painter_ || !color_painter_->paint(layers, image)) paint_black(layers, image);
   return image;
 }
 
@@ -314,6 +327,7 @@ void DirectWriteTextSystem::recover(const GpuDevices& device) {
     if (painter) {
       std::lock_guard lock(lock_);
       color_painter_ = *std::move(painter);
+      last_image_ = {};  // it may be black
       return;
     }
     log_error("Recreating GPU state for DirectWrite: {}", painter.error().text);

@@ -3,11 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstring>
-#include <map>
-
 #include "base/log.h"
 #include "platform/text/embedded/embedded_fonts.h"
+#include "platform/text/testing/font_tables.h"
 #include "testing/temp_folder.h"
 #include "vantor/text/text_system.h"
 
@@ -151,56 +149,25 @@ TEST(TextWithoutInstalledFonts, is_shown_in_the_embedded_one) {
 
 // ---- Fonts with glyphs in several colours ----
 
-void append(std::vector<uint8_t>& bytes, int size, uint32_t number) {
-  for (int shift = 8 * (size - 1); shift >= 0; shift -= 8)
-    bytes.push_back(static_cast<uint8_t>(number >> shift));
-}
-uint32_t number_at(std::span<const uint8_t> bytes, size_t at, int size) {
-  uint32_t number = 0;
-  for (int i = 0; i < size; ++i) number = number << 8 | bytes[at + static_cast<size_t>(i)];
-  return number;
-}
-
 /// The font with a glyph made of others: from the bottom up, each in red, green, blue, alpha.
 std::vector<uint8_t> with_colors(std::span<const uint8_t> font, uint32_t glyph,
                                  const std::vector<std::pair<uint32_t, uint32_t>>& layers) {
-  std::map<uint32_t, std::vector<uint8_t>> tables;
-  for (size_t i = 0; i < number_at(font, 4, 2); ++i) {
-    size_t entry = 12 + 16 * i;
-    auto content = font.subspan(number_at(font, entry + 8, 4), number_at(font, entry + 12, 4));
-    tables[number_at(font, entry, 4)] = {content.begin(), content.end()};
-  }
+  using platform::text::append;
   auto count = static_cast<uint32_t>(layers.size());
-  std::vector<uint8_t>& colr = tables['COLR'];
-  for (uint32_t number : {0u, 1u}) append(colr, 2, number);
-  for (uint32_t offset : {14u, 20u}) append(colr, 4, offset);
-  for (uint32_t number : {count, glyph, 0u, count}) append(colr, 2, number);
-  std::vector<uint8_t>& cpal = tables['CPAL'];
-  for (uint32_t number : {0u, count, 1u, count}) append(cpal, 2, number);
-  append(cpal, 4, 14);
-  append(cpal, 2, 0);
+  platform::text::FontTable colr;
+  append(colr, 2, {0, 1});
+  append(colr, 4, {14, 20});
+  append(colr, 2, {count, glyph, 0, count});
+  platform::text::FontTable cpal;
+  append(cpal, 2, {0, count, 1, count});
+  append(cpal, 4, {14});
+  append(cpal, 2, {0});
   for (uint32_t i = 0; i < count; ++i) {
-    append(colr, 2, layers[i].first);
-    append(colr, 2, i);
+    append(colr, 2, {layers[i].first, i});
     uint32_t rgba = layers[i].second;
-    append(cpal, 4, __builtin_bswap32(rgba >> 8) | (rgba & 0xFF));
+    append(cpal, 4, {__builtin_bswap32(rgba >> 8) | (rgba & 0xFF)});
   }
-
-  std::vector<uint8_t> result(font.begin(), font.begin() + 4);
-  append(result, 2, static_cast<uint32_t>(tables.size()));
-  result.resize(12 + 16 * tables.size());
-  size_t entry = 12;
-  for (auto& [tag, content] : tables) {
-    std::vector<uint8_t> record;
-    for (uint32_t number :
-         {tag, 0u, static_cast<uint32_t>(result.size()), static_cast<uint32_t>(content.size())})
-      append(record, 4, number);
-    std::ranges::copy(record, result.begin() + static_cast<ptrdiff_t>(entry));
-    entry += record.size();
-    content.resize((content.size() + 3) / 4 * 4);
-    result.insert(result.end(), content.begin(), content.end());
-  }
-  return result;
+  return platform::text::with_tables(font, {{'COLR', colr}, {'CPAL', cpal}});
 }
 
 TEST(ColorGlyphs, are_painted_layer_by_layer) {
@@ -213,7 +180,8 @@ TEST(ColorGlyphs, are_painted_layer_by_layer) {
       with_colors(platform::text::embedded_fonts()[0], glyph_of('@'),
                   {{glyph_of(U'█'), 0xFF0000FF}, {glyph_of(U'▄'), 0x0000FF80}});
 
-  DirectWriteTextSystem text_system(create_gpu_devices().value());
+  GpuDevices device = create_gpu_devices().value();
+  DirectWriteTextSystem text_system(device);
   ASSERT_TRUE(text_system.add_fonts({font}));
   FontId id = text_system.font_id(hack).value();
   FontRun run{1, id};
@@ -231,6 +199,16 @@ TEST(ColorGlyphs, are_painted_layer_by_layer) {
   EXPECT_THAT(pixel(2), ElementsAre(0, 0, 255, 255));
   EXPECT_THAT(pixel(bounds.size.height - 3),
               ElementsAre(testing::Ge(125), 0, testing::Le(130), 255));
+
+  // Without a device they are black, and no smaller: their colours come back.
+  glyph.font_size = 30;
+  device->lose();
+  bounds = text_system.glyph_raster_bounds(glyph).value();
+  picture = text_system.rasterize_glyph(glyph, bounds).value();
+  EXPECT_THAT(pixel(2), ElementsAre(0, 0, 0, 255));
+  text_system.recover(create_gpu_devices().value());
+  picture = text_system.rasterize_glyph(glyph, bounds).value();
+  EXPECT_THAT(pixel(2), ElementsAre(0, 0, 255, 255));
 }
 
 }  // namespace
