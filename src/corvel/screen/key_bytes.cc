@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <unicode/uchar.h>
+#include <unicode/uscript.h>
 
 #include <algorithm>
 #include <array>
@@ -88,19 +89,17 @@ constexpr ControlKey control_keys[] = {
     {"backspace", '\x7f', '\b'},
 };
 
-/// Windows codes of the keypad: what ESC O sends in application mode, and the protocol's
-/// numbers.
+/// Windows codes of the keypad, and the protocol's numbers. Programs that ask for an "application
+/// keypad" get plain text all the same: a shell's setup often does, and knows no other Enter or +.
 struct KeypadKey {
   std::uint32_t code;
-  char application;
   int protocol_number;
 };
 constexpr KeypadKey keypad_keys[] = {
-    {0x60, 'p', 57399}, {0x61, 'q', 57400}, {0x62, 'r', 57401}, {0x63, 's', 57402},
-    {0x64, 't', 57403}, {0x65, 'u', 57404}, {0x66, 'v', 57405}, {0x67, 'w', 57406},
-    {0x68, 'x', 57407}, {0x69, 'y', 57408},                      // 0 to 9
-    {0x6A, 'j', 57411}, {0x6B, 'k', 57413}, {0x6C, 'l', 57416},  // * + ,
-    {0x6D, 'm', 57412}, {0x6E, 'n', 57409}, {0x6F, 'o', 57410},  // - . /
+    {0x60, 57399}, {0x61, 57400}, {0x62, 57401}, {0x63, 57402}, {0x64, 57403},
+    {0x65, 57404}, {0x66, 57405}, {0x67, 57406}, {0x68, 57407}, {0x69, 57408},  // 0 to 9
+    {0x6A, 57411}, {0x6B, 57413}, {0x6C, 57416},                                // * + ,
+    {0x6D, 57412}, {0x6E, 57409}, {0x6F, 57410},                                // - . /
 };
 
 /// What a US keyboard types on the keys whose Windows codes aren't characters.
@@ -227,6 +226,12 @@ char32_t latin_character(const PlatformKey& key) {
   return sign ? sign->sign : 0;
 }
 
+bool is_latin(char32_t character) {
+  UErrorCode error = U_ZERO_ERROR;
+  return character < 0x80 ||
+         uscript_getScript(static_cast<UChar32>(character), &error) == USCRIPT_LATIN;
+}
+
 /// A key that types text, with all that is known of it.
 struct TextKey {
   /// Empty while Control or Alt is held.
@@ -251,16 +256,14 @@ std::optional<TextKey> text_key(const Keystroke& keystroke, const PlatformKey& r
   TextKey key{.latin = latin_character(record)};
   if (!held.control && !held.alt)
     key.text = keystroke.key_char ? std::string_view(*keystroke.key_char) : name;
-  key.command = character.code < 0x80 || !key.latin ? character.code : key.latin;
+  key.command = is_latin(character.code) || !key.latin ? character.code : key.latin;
   char32_t typed = key.text.empty() ? key.command : base::decode_char(key.text).code;
-  key.plain = typed;
-  if (held.shift) {
-    bool is_letter = u_isalpha(static_cast<UChar32>(typed));
-    key.shifted = is_letter ? u_toupper(static_cast<UChar32>(typed)) : typed;
-    if (is_letter)
-      key.plain = u_tolower(static_cast<UChar32>(typed));
-    else if (key.latin)
-      key.plain = key.latin;
+  if (u_isalpha(static_cast<UChar32>(typed))) {
+    key.plain = u_tolower(static_cast<UChar32>(typed));
+    if (held.shift) key.shifted = u_toupper(static_cast<UChar32>(typed));
+  } else {
+    key.plain = held.shift && key.latin ? key.latin : typed;
+    if (held.shift) key.shifted = typed;
   }
   if (record.kind == PlatformKey::Kind::VirtualKey)
     key.keypad = find_in(keypad_keys, record.code, &KeypadKey::code);
@@ -272,7 +275,9 @@ std::string command_bytes(const TextKey& key, const Modifiers& held) {
   std::string bytes;
   if (held.alt) bytes += '\x1b';
   if (held.control) {
-    if (std::optional<char> character = control_character(key.command)) return bytes + *character;
+    // Control knows no "ü": what counts is the key's place, where a US keyboard has "[".
+    char32_t known = key.command < 0x80 ? key.command : key.latin;
+    if (std::optional<char> character = control_character(known)) return bytes + *character;
   }
   base::append_char(bytes, held.shift && key.shifted ? key.shifted : key.command);
   return bytes;
@@ -282,11 +287,7 @@ std::string text_key_bytes(const TextKey& key, const Modifiers& held, KeyEvent e
                            const KeyModes& modes) {
   bool is_sequence = modes.report_all_keys || event == KeyEvent::Release ||
                      (modes.disambiguate && key.text.empty());
-  if (!is_sequence) {
-    if (key.text.empty()) return command_bytes(key, held);
-    bool is_application_key = key.keypad && modes.application_keypad && !modes.num_lock;
-    return is_application_key ? std::string{'\x1b', 'O', key.keypad->application} : std::string();
-  }
+  if (!is_sequence) return key.text.empty() ? command_bytes(key, held) : std::string();
   if (key.keypad)
     return Sequence{.number = key.keypad->protocol_number, .text = key.text}.write(held, event,
                                                                                    modes);
@@ -319,7 +320,6 @@ KeyModes key_modes(const brindle_terminal::Term& term) {
     return has(static_cast<TermMode>(flag << brindle_terminal::keyboard_shift));
   };
   return {.application_cursor = has(TermMode::CursorKeys),
-          .application_keypad = has(TermMode::KeypadApplication),
           .disambiguate = has_flag(1),
           .report_events = has_flag(2),
           .report_alternates = has_flag(4),

@@ -20,7 +20,6 @@ enum class KeyEvent : std::uint8_t { Press = 1, Repeat = 2, Release = 3 };
 /// What a program has switched on.
 struct KeyModes {
   bool application_cursor = false;
-  bool application_keypad = false;
   /// The flags of the keyboard protocol.
   bool disambiguate = false;
   bool report_events = false;
@@ -28,8 +27,6 @@ struct KeyModes {
   bool report_all_keys = false;
   bool report_text = false;
 
-  /// While Num Lock is on, the keypad types numbers whatever the program wants.
-  bool num_lock = true;
   bool caps_lock = false;
 
   /// The rest only says more about the keys that these send.

@@ -107,14 +107,9 @@ TEST(KeyBytes, are_the_same_in_every_layout) {
   EXPECT_EQ(press("ctrl-х", {}, KeyEvent::Press, code(0xDB)), "^[");
   EXPECT_EQ(press("alt-ю", {}, KeyEvent::Press, code(0xBE)), "^[.");
   EXPECT_EQ(press("alt-ю"), "^[ю") << "nobody knows where the key is";
-}
-
-TEST(KeyBytes, of_the_keypad_are_numbers_while_num_lock_is_on) {
-  PlatformKey plus = code(0x6B);
-  EXPECT_EQ(press("+->+", {.application_keypad = true}, KeyEvent::Press, plus), "");
-  EXPECT_EQ(press("+->+", {.num_lock = false}, KeyEvent::Press, plus), "");
-  EXPECT_EQ(press("+->+", {.application_keypad = true, .num_lock = false}, KeyEvent::Press, plus),
-            "^[Ok");
+  // A German keyboard's own letters are as good as any, but Control makes nothing of them.
+  EXPECT_EQ(press("alt-ö", {}, KeyEvent::Press, code(0xBA)), "^[ö");
+  EXPECT_EQ(press("ctrl-ü", {}, KeyEvent::Press, code(0xDB)), "^[");
 }
 
 TEST(KeyBytes, follow_the_keyboard_protocol) {
@@ -125,6 +120,8 @@ TEST(KeyBytes, follow_the_keyboard_protocol) {
                      .report_alternates = true,
                      .report_all_keys = true,
                      .report_text = true};
+  KeyModes all_with_caps_lock = all;
+  all_with_caps_lock.caps_lock = true;
   struct Case {
     const char* key;
     KeyModes modes;
@@ -156,6 +153,7 @@ TEST(KeyBytes, follow_the_keyboard_protocol) {
       // Every key, with its text and its other names.
       {"a", all, Press, "^[[97;1;97u", 'A'},
       {"shift-a->A", all, Press, "^[[97:65;2;65u", 'A'},
+      {"a->A", all_with_caps_lock, Press, "^[[97;65;65u", 'A'},
       {"shift-!->!", all, Press, "^[[49:33;2;33u", '1'},
       {"a->ф", all, Press, "^[[1092::97;1;1092u", 'A'},
       {"shift-a->Ф", all, Press, "^[[1092:1060:97;2;1060u", 'A'},
@@ -178,10 +176,8 @@ TEST(KeyBytes, follow_what_the_program_switches_on) {
     return key_modes(terminal->lock()->term());
   };
   EXPECT_EQ(modes(""), KeyModes());
-  EXPECT_EQ(modes("\x1b[?1h\x1b="),
-            (KeyModes{.application_cursor = true, .application_keypad = true}));
-  EXPECT_EQ(modes("\x1b[?1l\x1b>\x1b[>9u"),
-            (KeyModes{.disambiguate = true, .report_all_keys = true}));
+  EXPECT_EQ(modes("\x1b[?1h"), KeyModes{.application_cursor = true});
+  EXPECT_EQ(modes("\x1b[?1l\x1b[>9u"), (KeyModes{.disambiguate = true, .report_all_keys = true}));
   EXPECT_EQ(modes("\x1b[<u"), KeyModes());
 }
 

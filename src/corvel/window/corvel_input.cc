@@ -91,8 +91,9 @@ void Corvel::on_key_up(const vantor::KeyRelease& release, Window& window, Contex
 }
 
 bool Corvel::paste_from_clipboard(const vantor::KeyPress& press, Context& cx) {
-  PasteMatch match = paste_latch_.match_ctrl_v(press);
+  PasteMatch match = paste_latch_.match_paste(press);
   if (match == PasteMatch::NoMatch) return false;
+  // Alt+V is for images, which are still to come.
   if (match != PasteMatch::Paste) return true;
   std::optional<vantor::ClipboardItem> copied = cx.app().read_from_clipboard();
   std::optional<std::string> text = copied ? copied->text() : std::nullopt;

@@ -58,10 +58,9 @@ class Connection {
     window_ = XCreateSimpleWindow(display_, DefaultRootWindow(+display_), 0, 0, 1, 1, 0, 0, 0);
     XSelectInput(display_, window_, PropertyChangeMask);
     int error = 0;
-    if (XFixesQueryExtension(display_, &fixes_event_, &error)) {
-      XFixesSelectSelectionInput(display_, window_, atom("CLIPBOARD"),
-                                 XFixesSetSelectionOwnerNotifyMask);
-    }
+    if (!XFixesQueryExtension(display_, &fixes_event_, &error)) return;
+    XFixesSelectSelectionInput(display_, window_, atom("CLIPBOARD"),
+                               XFixesSetSelectionOwnerNotifyMask);
     XSync(display_, false);
     auto thread = base::Thread::start("corvel-clipboard", [this] { run(); });
     if (thread) thread_ = std::move(*thread);
@@ -80,19 +79,15 @@ class Connection {
   bool works() const { return thread_.joinable(); }
 
   void offer(ClipboardContent content) {
-    std::unique_lock held(lock_);
-    content_ = std::move(content);
-    ++sequence_;
-    if (!works()) return;
+    if (!works()) return owner_changed(std::move(content));
     bool done = false;
-    held.unlock();
     run_there([&] {
-      take_selection();
+      take_selection(std::move(content));
       std::lock_guard held(lock_);
       done = true;
       changed_.notify_all();
     });
-    held.lock();
+    std::unique_lock held(lock_);
     changed_.wait(held, [&] { return done; });
   }
 
@@ -136,11 +131,7 @@ class Connection {
   void run() {
     while (true) {
       while (std::function<void()> task = next_task()) task();
-      while (XPending(display_)) {
-        XEvent event;
-        XNextEvent(display_, &event);
-        handle(event);
-      }
+      handle_events();
       drop_silent();
       {
         std::lock_guard held(lock_);
@@ -185,14 +176,18 @@ class Connection {
     return lines;
   }
 
+  void handle_events() {
+    while (XPending(display_)) {
+      XEvent event;
+      XNextEvent(display_, &event);
+      handle(event);
+    }
+  }
+
   void handle(XEvent& event) {
-    if (event.type == fixes_event_ + XFixesSelectionNotify && fixes_event_) {
+    if (event.type == fixes_event_ + XFixesSelectionNotify) {
       const auto& change = reinterpret_cast<const XFixesSelectionNotifyEvent&>(event);
-      if (change.owner == window_) return;
-      std::lock_guard held(lock_);
-      ++sequence_;
-      content_ = nullptr;
-      return;
+      return owner_changed(change.owner == window_ ? offered_ : nullptr);
     }
     switch (event.type) {
       case SelectionRequest: serve(event.xselectionrequest); break;
@@ -216,12 +211,24 @@ class Connection {
     return event.xproperty.time;
   }
 
+  /// `own` is null when the clipboard is another program's.
+  void owner_changed(ClipboardContent own) {
+    std::lock_guard held(lock_);
+    content_ = std::move(own);
+    ++sequence_;
+  }
+
   // ---- Giving ----
 
-  void take_selection() {
+  /// The server decides who copied last: its notice puts the content in force, after those
+  /// about owners before.
+  void take_selection(ClipboardContent content) {
+    offered_ = std::move(content);
     owned_since_ = server_time();
     XSetSelectionOwner(display_, atom("CLIPBOARD"), window_, owned_since_);
-    XFlush(display_);
+    XSync(display_, false);
+    handle_events();
+    offered_ = nullptr;
   }
 
   void serve(const XSelectionRequestEvent& request) {
@@ -430,6 +437,7 @@ class Connection {
 
   // The thread's own.
   std::map<std::string, Atom> atoms_;
+  ClipboardContent offered_;  // until the server has told that it is ours
   Time owned_since_ = 0;
   std::deque<std::shared_ptr<Request>> waiting_;
   bool in_pieces_ = false;

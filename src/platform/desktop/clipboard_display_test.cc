@@ -9,6 +9,7 @@
 #include "platform/desktop/robot/drag_source.h"
 #include "platform/desktop/robot/robot.h"
 #include "platform/desktop/test_window.h"
+#include "platform/desktop/x11.h"
 
 namespace platform {
 namespace {
@@ -66,6 +67,19 @@ TEST_F(Clipboard, GivesTextToOtherProgramsAndTakesTheirs) {
   EXPECT_EQ(paste(CF_UNICODETEXT), utf16_bytes("other"));
   run("xclip", {"-selection", "clipboard", "-loops", "9"}, "Gr\xC3\xBC\xC3\x9F\xFF");
   EXPECT_TRUE(wait([&] { return paste(CF_UNICODETEXT) == utf16_bytes("Grüß\uFFFD"); }));
+}
+
+TEST_F(Clipboard, HasWhatWasCopiedRightAfterAnotherProgramsCopy) {
+  OwnConnection other;
+  XWindow owner = XCreateSimpleWindow(other, DefaultRootWindow(+other), 0, 0, 1, 1, 0, 0, 0);
+  Atom clipboard = XInternAtom(other, "CLIPBOARD", false);
+  for (int i = 0; i < 100; ++i) {
+    XSetSelectionOwner(other, clipboard, owner, CurrentTime);
+    XSync(other, false);
+    std::string text = std::to_string(i);
+    copy(CF_UNICODETEXT, utf16_bytes(text));
+    EXPECT_EQ(run("xclip", {"-o", "-selection", "clipboard"}), text);
+  }
 }
 
 TEST_F(Clipboard, ExchangesLargePicturesInPieces) {

@@ -21,7 +21,7 @@ std::string text_of(xkb_compose_state* state) {
 
 }  // namespace
 
-/// The table takes some milliseconds: it is read when the first dead key is pressed.
+/// The table takes some milliseconds: it is read when it is first needed.
 bool Compose::load() {
   if (std::exchange(tried_, true)) return state_ != nullptr;
   std::string locale = std::setlocale(LC_CTYPE, nullptr);

@@ -154,6 +154,10 @@ void display_settings_changed() {
     queue().notify([handle = window->handle, from = before.dpi, to = now.dpi] {
       WindowRef window = find_window(handle);
       if (!window) return;
+      if (window->zoomed) {
+        window->normal = scaled_around_origin(window->normal, from, to);
+        window->normal_rescaled = true;
+      }
       RECT suggested = scaled_around_origin(window->rect, from, to);
       call_window(*window, WM_DPICHANGED, to | WPARAM{to} << 16,
                   reinterpret_cast<LPARAM>(&suggested));

@@ -6,7 +6,9 @@
 #include <cstring>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
+#include <utility>
 
 #include "base/utf16.h"
 #include "base/utf8.h"
@@ -21,8 +23,10 @@ namespace platform {
 struct InputContext {
   XWindow window = 0;
   XIC native = nullptr;
-  /// The input method shows the text so far, at the place that it was told last.
+  /// The input method shows the text so far, at `place`.
   bool shows_itself = false;
+  /// On the screen, as the input method was told last.
+  std::optional<POINT> place;
   /// The text so far.
   std::u32string composition;
   size_t caret = 0;
@@ -51,18 +55,24 @@ InputContext& context_of(XPointer data) {
   return *reinterpret_cast<InputContext*>(data);
 }
 
-int begin_composition(XIC, XPointer data, XPointer) {
-  InputContext& context = context_of(data);
-  context.composition.clear();
-  context.caret = 0;
-  tell(context.window, WM_IME_STARTCOMPOSITION, 0);
+/// For the window a composition begins with its first text and not before: the window then tells
+/// where that is, and libX11 would keep a text that comes during this call until the next key.
+void set_composition(InputContext& context, std::u32string text, size_t caret) {
+  bool was_empty = context.composition.empty(), is_empty = text.empty();
+  context.composition = std::move(text);
+  context.caret = caret;
+  if (was_empty && is_empty) return;
+  if (was_empty) tell(context.window, WM_IME_STARTCOMPOSITION, 0);
+  tell(context.window, WM_IME_COMPOSITION, is_empty ? 0 : GCS_COMPSTR | GCS_CURSORPOS);
+  if (is_empty) tell(context.window, WM_IME_ENDCOMPOSITION, 0);
+}
+
+int begin_composition(XIC, XPointer, XPointer) {
   return -1;  // texts of any length
 }
 
 int end_composition(XIC, XPointer data, XPointer) {
-  InputContext& context = context_of(data);
-  if (!std::exchange(context.composition, {}).empty()) tell(context.window, WM_IME_COMPOSITION, 0);
-  tell(context.window, WM_IME_ENDCOMPOSITION, 0);
+  set_composition(context_of(data), {}, 0);
   return 0;
 }
 
@@ -85,7 +95,7 @@ std::u32string characters_of(const XIMText& text) {
 int change_composition(XIC, XPointer data, XPointer call) {
   InputContext& context = context_of(data);
   const auto& change = *reinterpret_cast<const XIMPreeditDrawCallbackStruct*>(call);
-  std::u32string& text = context.composition;
+  std::u32string text = context.composition;
   auto place = [&](int at) { return std::min(static_cast<size_t>(std::max(at, 0)), text.size()); };
   size_t first = place(change.chg_first);
   size_t length = place(change.chg_first + change.chg_length) - first;
@@ -93,8 +103,8 @@ int change_composition(XIC, XPointer data, XPointer call) {
   bool only_look = change.text && change.text->length > 0 && !change.text->string.multi_byte;
   if (!only_look)
     text.replace(first, length, change.text ? characters_of(*change.text) : std::u32string());
-  context.caret = place(change.caret);
-  tell(context.window, WM_IME_COMPOSITION, text.empty() ? 0 : GCS_COMPSTR | GCS_CURSORPOS);
+  size_t caret = place(change.caret);
+  set_composition(context, std::move(text), caret);
   return 0;
 }
 
@@ -102,9 +112,9 @@ int move_caret(XIC, XPointer data, XPointer call) {
   InputContext& context = context_of(data);
   auto& move = *reinterpret_cast<XIMPreeditCaretCallbackStruct*>(call);
   if (move.direction == XIMAbsolutePosition) {
-    context.caret =
+    size_t caret =
         std::min(static_cast<size_t>(std::max(move.position, 0)), context.composition.size());
-    tell(context.window, WM_IME_COMPOSITION, GCS_COMPSTR | GCS_CURSORPOS);
+    set_composition(context, context.composition, caret);
   }
   move.position = static_cast<int>(context.caret);
   return 0;
@@ -299,6 +309,10 @@ LONG ImmGetCompositionStringW(HIMC context, DWORD what, void* buffer, DWORD size
 
 BOOL ImmSetCompositionWindow(HIMC context, const COMPOSITIONFORM* form) {
   if (!context) return false;
+  // Telling it waits for the input method, and windows tell it more often than it changes.
+  POINT on_screen = form->ptCurrentPos;
+  if (WindowRef window = find_native(context->window)) ClientToScreen(window->handle, &on_screen);
+  if (std::exchange(context->place, on_screen) == on_screen) return true;
   XPoint place{static_cast<short>(form->ptCurrentPos.x), static_cast<short>(form->ptCurrentPos.y)};
   XVaNestedList attributes = XVaCreateNestedList(0, XNSpotLocation, &place, nullptr);
   XSetICValues(context->native, XNPreeditAttributes, attributes, nullptr);

@@ -49,6 +49,12 @@ TEST(InputMethod, ComposesInTheWindow) {
       caret = ImmGetCompositionStringW(context, GCS_CURSORPOS, nullptr, 0);
     return 0;
   };
+  // Telling it keeps the thread busy while the input method goes on.
+  window.answers[WM_IME_STARTCOMPOSITION] = [&, x = LONG{0}](const MSG& message) mutable {
+    COMPOSITIONFORM place{.dwStyle = CFS_POINT, .ptCurrentPos = {++x, 20}};
+    EXPECT_TRUE(ImmSetCompositionWindow(ImmGetContext(message.hwnd), &place));
+    return 0;
+  };
   ASSERT_TRUE(window.wait_for_keyboard());
   std::optional<robot::Running> fcitx;
   fcitx.emplace("dbus-run-session", std::vector<std::string>{"--", "fcitx5"},
@@ -68,6 +74,10 @@ TEST(InputMethod, ComposesInTheWindow) {
   EXPECT_GE(caret, 0);
   run("xdotool", {"key", "36"});  // Enter
   EXPECT_TRUE(wait([&] { return result == "か" && composed.empty(); })) << result;
+  run("xdotool", {"key", "45"});
+  EXPECT_TRUE(wait([&] { return composed == "k"; })) << "the first letter shows at once";
+  run("xdotool", {"key", "Escape"});
+  EXPECT_TRUE(wait([&] { return composed.empty(); }));
 
   // Without it, keys come as they are.
   fcitx.reset();

@@ -172,12 +172,13 @@ WORD KeyMap::virtual_key(xkb_keycode_t key, unsigned modifiers, xkb_layout_index
   return code_of_symbol(symbol(key, modifiers, layout));
 }
 
-xkb_keycode_t KeyMap::key_of(WORD virtual_key, xkb_layout_index_t layout) const {
+xkb_keycode_t KeyMap::key_of(WORD virtual_key, unsigned modifiers,
+                             xkb_layout_index_t layout) const {
   const auto& codes = layouts_[layout].codes;
   auto found = std::ranges::find(codes, virtual_key);
   if (found != codes.end()) return static_cast<xkb_keycode_t>(found - codes.begin());
   for (xkb_keycode_t key = xkb_keymap_min_keycode(keymap_.get()); key < 256; ++key) {
-    if (!codes[key] && code_of_symbol(symbol(key, 0u, layout)) == virtual_key) return key;
+    if (!codes[key] && code_of_symbol(symbol(key, modifiers, layout)) == virtual_key) return key;
   }
   return 0;
 }

@@ -29,8 +29,8 @@ class KeyMap {
 
   /// The virtual-key code, or 0. Which modifiers are on matters for the keypad only.
   WORD virtual_key(xkb_keycode_t key, unsigned modifiers, xkb_layout_index_t layout) const;
-  /// The key with that code in the layout; 0 where there is none.
-  xkb_keycode_t key_of(WORD virtual_key, xkb_layout_index_t layout) const;
+  /// The key that has that code with these modifiers; 0 where there is none.
+  xkb_keycode_t key_of(WORD virtual_key, unsigned modifiers, xkb_layout_index_t layout) const;
 
   /// What the key means with exactly these.
   xkb_keysym_t symbol(xkb_keycode_t key, bool shift, bool alt_gr, xkb_layout_index_t layout) const;

@@ -32,6 +32,8 @@ struct Keyboard {
   xkb_layout_index_t next_layout = 0;
   std::bitset<256> held;
   bool change_waits = false;
+  /// With the last pointer event; none since a key may have changed them.
+  std::optional<unsigned> pointer_modifiers;
 
   // As of the message that is being handled.
   std::bitset<256> down;  // by virtual key
@@ -164,7 +166,14 @@ std::string plain_text(xkb_keysym_t symbol, bool control) {
 
 xkb_keycode_t key_of(UINT virtual_key, UINT scan_code) {
   if (scan_code) return scan_code + 8;
-  return key_map()->key_of(static_cast<WORD>(virtual_key), keyboard->layout);
+  return key_map()->key_of(static_cast<WORD>(virtual_key), num_lock, keyboard->layout);
+}
+
+xkb_keysym_t symbol_of(UINT virtual_key, xkb_keycode_t place, bool shift, bool third_level) {
+  // The keypad has these codes while it types digits.
+  if (virtual_key >= VK_NUMPAD0 && virtual_key <= VK_DIVIDE)
+    return key_map()->symbol(place, num_lock, keyboard->layout);
+  return key_map()->symbol(place, shift, third_level, keyboard->layout);
 }
 
 void post_characters(const MSG& key, UINT kind, std::string_view text) {
@@ -211,6 +220,7 @@ void close_keyboard() {
 
 void key_event(const XKeyEvent& event) {
   if (!keyboard) return;
+  keyboard->pointer_modifiers.reset();
   if (event.type == KeyPress) x11()->last_input = event.time;
   if (event.keycode == 0) {
     text_committed(event);
@@ -223,7 +233,13 @@ void key_event(const XKeyEvent& event) {
   key.symbol = keys->symbol(event.keycode, event.state & 0xFF, key.layout);
   key.was_held = keyboard->held[event.keycode & 0xFF];
   keyboard->held[event.keycode & 0xFF] = event.type == KeyPress;
-  if (key.code) queue().add([key] { return key_message(key); });
+  if (key.code) return queue().add([key] { return key_message(key); });
+  // The Compose key is no virtual key: it only changes what the next ones type.
+  if (key.symbol == XKB_KEY_Multi_key && event.type == KeyPress && !key.was_held) {
+    queue().notify([] {
+      if (keyboard) keyboard->compose.type(XKB_KEY_Multi_key, "");
+    });
+  }
 }
 
 void keys_held(const char* bits) {
@@ -253,8 +269,7 @@ void keyboard_changed(const XEvent& event) {
 }
 
 void modifiers_seen(unsigned modifiers) {
-  static unsigned last = 0;
-  if (!keyboard || std::exchange(last, modifiers) == modifiers) return;
+  if (!keyboard || std::exchange(keyboard->pointer_modifiers, modifiers) == modifiers) return;
   queue().notify([modifiers] {
     if (keyboard) adopt_modifiers(modifiers & 0xFF);
   });
@@ -286,11 +301,10 @@ int ToUnicode(UINT key, UINT scan_code, const std::uint8_t* state, char* text, i
   auto is_down = [&](int key) { return (state[key] & 0x80) != 0; };
   bool with_control = is_down(VK_CONTROL) && !is_down(VK_MENU);
   bool third_level = is_down(VK_CONTROL) && is_down(VK_MENU);
-  xkb_keycode_t place = key_of(key, scan_code);
-  xkb_keysym_t symbol = key_map()->symbol(place, is_down(VK_SHIFT), third_level, keyboard->layout);
-  // The keypad types digits while Num Lock is on.
-  if (key >= VK_NUMPAD0 && key <= VK_DIVIDE)
-    symbol = key_map()->symbol(place, num_lock, keyboard->layout);
+  bool shift = is_down(VK_SHIFT);
+  xkb_keysym_t symbol = symbol_of(key, key_of(key, scan_code), shift, third_level);
+  if (state[VK_CAPITAL] & 1)
+    symbol = shift ? xkb_keysym_to_lower(symbol) : xkb_keysym_to_upper(symbol);
   if (std::string accent = keyboard->compose.dead_character(symbol); !accent.empty())
     return -copy_text(accent, text, size);
   return copy_text(plain_text(symbol, with_control), text, size);
@@ -302,7 +316,7 @@ UINT MapVirtualKeyW(UINT key, UINT kind) {
   xkb_keycode_t place = key_of(key, 0);
   if (!place) return 0;
   if (kind == MAPVK_VK_TO_VSC) return place - 8;
-  xkb_keysym_t symbol = key_map()->symbol(place, false, false, keyboard->layout);
+  xkb_keysym_t symbol = symbol_of(key, place, false, false);
   std::string accent = keyboard->compose.dead_character(symbol);
   return accent.empty() ? xkb_keysym_to_utf32(symbol) : base::decode_char(accent).code;
 }

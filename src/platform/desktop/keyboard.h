@@ -29,9 +29,9 @@ inline constexpr int
 /// is set while VK_CAPITAL is on. AltGr is the left Control and right Alt key together.
 std::int16_t GetKeyState(int key);
 
-/// The text that a key types while `state` (256 bytes, 0x80 for a key that is
-/// down) holds, in UTF-8. Returns its bytes, negative for a dead key, 0 for no
-/// text. Changes nothing: `flags` is 4. `scan_code` may be 0.
+/// The text that a key types while `state` (256 bytes: 0x80 for a key that is down,
+/// 1 for VK_CAPITAL while it is on) holds, in UTF-8. Returns its bytes, negative for
+/// a dead key, 0 for no text. Changes nothing: `flags` is 4. `scan_code` may be 0.
 int ToUnicode(UINT key, UINT scan_code, const std::uint8_t* state, char* text, int size,
               UINT flags);
 

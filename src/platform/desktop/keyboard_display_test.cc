@@ -4,6 +4,7 @@
 #include "platform/desktop/keyboard.h"
 #include "platform/desktop/robot/robot.h"
 #include "platform/desktop/test_window.h"
+#include "platform/desktop/x11.h"
 
 namespace platform {
 namespace {
@@ -31,7 +32,7 @@ class Typing : public testing::Test {
     };
   }
   void TearDown() override {
-    run("setxkbmap", {"us"});
+    run("setxkbmap", {"us", "-option", ""});
     settle();
   }
 
@@ -75,6 +76,11 @@ TEST_F(Typing, FollowsTheLayoutAndKeepsLatinKeyCodes) {
        {'2', '2'}},
       {"a dead key", {"fr"}, {"key", "34", "key", "26"}, "ê", {VK_OEM_4, 'E'}},
       {"a dead key without a partner", {"fr"}, {"key", "34", "key", "53"}, "^x", {VK_OEM_4, 'X'}},
+      {"the Compose key",
+       {"us", "-option", "compose:ralt"},
+       {"key", "108", "key", "39", "key", "39"},
+       "ß",
+       {'S', 'S'}},
   };
   for (const Case& c : cases) {
     use_layout(c.layout);
@@ -130,6 +136,16 @@ TEST_F(Typing, TellsRepeatsAndSystemKeys) {
   EXPECT_EQ(window.count(WM_SYSKEYDOWN), 2);
   run("xdotool", {"keydown", "64", "key", "70", "keyup", "64"});  // Alt+F4
   EXPECT_TRUE(wait([&] { return !IsWindow(window.handle); }));
+}
+
+TEST_F(Typing, LetsGoOfKeysThatWentUpElsewhereWhenThePointerMoves) {
+  run("xdotool", {"mousemove", "150", "100", "keydown", "64"});  // Alt
+  ASSERT_TRUE(wait([&] { return GetKeyState(VK_MENU) < 0; }));
+  OwnConnection other;
+  XSetInputFocus(other, no_xid, RevertToPointerRoot, CurrentTime);
+  XSync(other, false);
+  run("xdotool", {"keyup", "64", "mousemove", "160", "100"});
+  EXPECT_TRUE(wait([&] { return GetKeyState(VK_MENU) >= 0; }));
 }
 
 // Keyboards on the screen lend a spare key to each character.

@@ -89,12 +89,21 @@ void ask_for_state(WindowRecord& window, bool on, std::span<const Atom> states) 
                   reinterpret_cast<const unsigned char*>(all.data()), static_cast<int>(all.size()));
 }
 
+/// A window that is no longer maximised gets its old size from the window manager: in pixels,
+/// though the scale may have changed.
+void adjust_restored_size(WindowRecord& window) {
+  if (window.zoomed || !std::exchange(window.normal_rescaled, false)) return;
+  XResizeWindow(x11()->display, window.native, static_cast<unsigned>(width_of(window.normal)),
+                static_cast<unsigned>(height_of(window.normal)));
+}
+
 void set_zoomed(WindowRecord& window, bool zoomed) {
   if (window.zoomed == zoomed) return;
   const Atoms& atoms = x11()->atoms;
   window.zoomed = zoomed;
   ask_for_state(window, zoomed,
                 std::array{atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ});
+  adjust_restored_size(window);
   if (has_window_manager()) return;
   window.rect = window.normal;
   MONITORINFOEXW monitor;
@@ -162,6 +171,11 @@ void show(const WindowRef& window, UINT command) {
     default: set_zoomed(*window, false); make_visible(window);
   }
   tell_place(window);
+}
+
+/// May the last change of `normal` belong to what the window manager is still doing?
+bool normal_is_fresh(const WindowRecord& window) {
+  return base::Instant::clock::now() - window.normal_changed_at < 100ms;
 }
 
 /// The window, if it has a place on the screen.
@@ -289,11 +303,17 @@ BOOL ScreenToClient(HWND handle, POINT* point) {
 
 // ---- What the window manager decided ----
 
+// Some window managers first say that the window is maximised and then where it is, others
+// the other way round and in several steps. All of it comes within a moment.
+
 void place_changed(const WindowRef& window, const RECT& rect) {
   if (window->rect == rect) return;
   window->rect = rect;
-  if (!window->zoomed && !window->covers_monitor && !window->iconic)
-    window->normal_before = std::exchange(window->normal, rect);
+  if (!window->zoomed && !window->covers_monitor && !window->iconic) {
+    if (!normal_is_fresh(*window)) window->normal_before = window->normal;
+    window->normal = rect;
+    window->normal_changed_at = base::Instant::clock::now();
+  }
   tell_place(window);
 }
 
@@ -313,13 +333,13 @@ void state_changed(const WindowRef& window) {
     return;
   }
   if (base::Instant::clock::now() < window->state_asked_until) return;
-  // The new place may have come before the news that the window is maximised.
   bool fills = (zoomed && !window->zoomed) || (covers && !window->covers_monitor);
-  if (fills && window->normal == window->rect) window->normal = window->normal_before;
+  if (fills && normal_is_fresh(*window)) window->normal = window->normal_before;
   if (window->iconic && !iconic) window->invalid = true;
   window->zoomed = zoomed;
   window->iconic = iconic && window->visible;
   window->covers_monitor = covers;
+  adjust_restored_size(*window);
   tell_place(window);
 }
 

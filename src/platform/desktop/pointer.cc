@@ -232,10 +232,10 @@ void check_buttons(const XIDeviceEvent& event) {
   });
 }
 
-void left_window(const XIEnterEvent& event) {
-  forget_scroll_positions();
+void entered_or_left(const XIEnterEvent& event) {
   waiting_move = nullptr;
   bool is_inside = event.evtype == XI_Enter;
+  if (is_inside) read_scroll_positions();
   WindowRef window = find_native(event.event);
   queue().notify([=, handle = window ? window->handle : nullptr] {
     mouse.over = is_inside ? handle : nullptr;
@@ -247,7 +247,7 @@ void left_window(const XIEnterEvent& event) {
 
 void pointer_event(int type, void* data) {
   if (type == XI_Enter || type == XI_Leave)
-    return left_window(*static_cast<const XIEnterEvent*>(data));
+    return entered_or_left(*static_cast<const XIEnterEvent*>(data));
   const auto& event = *static_cast<const XIDeviceEvent*>(data);
   WindowRef window = find_native(event.event);
   if (!window) return;

@@ -2,7 +2,8 @@
 
 #include <cmath>
 #include <map>
-#include <optional>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "platform/desktop/pointer.h"
@@ -15,12 +16,11 @@ struct Axis {
   int number;
   bool is_vertical;
   double notch;
-  std::optional<double> position;
+  double position;
   double rest = 0;  // less than a 120th of a notch
 
   int steps_to(double now) {
-    double before = position.value_or(now);
-    position = now;
+    double before = std::exchange(position, now);
     rest += (now - before) / notch * WHEEL_DELTA;
     double whole = std::trunc(rest);
     rest -= whole;
@@ -29,21 +29,26 @@ struct Axis {
 };
 
 std::map<int, std::vector<Axis>> devices;
+/// The request that the server answered with the positions: they include earlier events.
+unsigned long request = 0;
 
-std::vector<Axis>& axes_of(int device) {
-  auto [place, is_new] = devices.try_emplace(device);
-  if (!is_new) return place->second;
-  int count = 0;
-  XIDeviceInfo* info = XIQueryDevice(x11()->display, device, &count);
-  for (int i = 0; info && i < info->num_classes; ++i) {
-    if (info->classes[i]->type != XIScrollClass) continue;
-    auto* scroll = reinterpret_cast<const XIScrollClassInfo*>(info->classes[i]);
-    if (scroll->increment == 0) continue;
-    place->second.push_back(
-        {scroll->number, scroll->scroll_type == XIScrollTypeVertical, scroll->increment, {}});
+std::vector<Axis> axes_of(const XIDeviceInfo& device) {
+  std::span classes(device.classes, static_cast<size_t>(device.num_classes));
+  auto position_of = [&](int number) {
+    for (const XIAnyClassInfo* any : classes) {
+      auto* valuator = reinterpret_cast<const XIValuatorClassInfo*>(any);
+      if (any->type == XIValuatorClass && valuator->number == number) return valuator->value;
+    }
+    return 0.0;
+  };
+  std::vector<Axis> axes;
+  for (const XIAnyClassInfo* any : classes) {
+    auto* scroll = reinterpret_cast<const XIScrollClassInfo*>(any);
+    if (any->type != XIScrollClass || scroll->increment == 0) continue;
+    axes.push_back({scroll->number, scroll->scroll_type == XIScrollTypeVertical, scroll->increment,
+                    position_of(scroll->number)});
   }
-  if (info) XIFreeDeviceInfo(info);
-  return place->second;
+  return axes;
 }
 
 }  // namespace
@@ -54,8 +59,10 @@ ScrollSteps scroll_steps(const XIDeviceEvent& event) {
   for (int number = 0; number < event.valuators.mask_len * 8; ++number) {
     if (!XIMaskIsSet(event.valuators.mask, number)) continue;
     double position = *value++;
-    if (number < 2) continue;  // the pointer's own
-    for (Axis& axis : axes_of(event.sourceid)) {
+    if (number < 2) continue;                                        // the pointer's own
+    if (!devices.contains(event.sourceid)) read_scroll_positions();  // it is new
+    if (event.serial < request) return {};
+    for (Axis& axis : devices[event.sourceid]) {
       if (axis.number != number) continue;
       if (axis.is_vertical) {
         steps.vertical -= axis.steps_to(position);
@@ -67,9 +74,13 @@ ScrollSteps scroll_steps(const XIDeviceEvent& event) {
   return steps;
 }
 
-void forget_scroll_positions() {
-  // Devices may have come and gone as well.
+void read_scroll_positions() {
   devices.clear();
+  int count = 0;
+  XIDeviceInfo* all = XIQueryDevice(x11()->display, XIAllDevices, &count);
+  request = LastKnownRequestProcessed(x11()->display);
+  for (int i = 0; all && i < count; ++i) devices[all[i].deviceid] = axes_of(all[i]);
+  if (all) XIFreeDeviceInfo(all);
 }
 
 }  // namespace platform

@@ -12,7 +12,7 @@ struct ScrollSteps {
 
 /// How far the event scrolled.
 ScrollSteps scroll_steps(const XIDeviceEvent& event);
-/// The pointer was elsewhere and the wheel may have turned there.
-void forget_scroll_positions();
+/// The pointer was elsewhere, and the wheel may have turned there: asks the server where it is.
+void read_scroll_positions();
 
 }  // namespace platform

@@ -106,6 +106,22 @@ TEST_P(PlacedWindow, KeepsItsPlaceThroughEveryState) {
   EXPECT_EQ(seen_place(window.handle), place);
 }
 
+TEST_P(PlacedWindow, ComesBackFromMaximizedInTheNewScale) {
+  TestWindow window;
+  ASSERT_TRUE(window.wait_for_keyboard());
+  ShowWindowAsync(window.handle, SW_SHOWMAXIMIZED);
+  settle();
+  EXPECT_EQ(GetDpiForWindow(window.handle), 96u);
+  robot::run("xrdb", {"-merge"}, "Xft.dpi: 144\n");
+  EXPECT_TRUE(wait([&] { return window.got(WM_DPICHANGED); }));
+  ShowWindowAsync(window.handle, SW_SHOWNORMAL);
+  settle();
+  EXPECT_EQ(seen_place(window.handle), (RECT{100, 80, 700, 530}));
+  EXPECT_EQ(normal_place(window.handle), (RECT{100, 80, 700, 530}));
+  robot::run("xrdb", {"-merge"}, "Xft.dpi: 96\n");
+  settle();
+}
+
 TEST_P(PlacedWindow, FillsTheMonitorAndComesBack) {
   TestWindow window;
   ASSERT_TRUE(window.wait_for_keyboard());
@@ -133,6 +149,22 @@ TEST(Window, IsClosedAndResizedFromOutside) {
   window.seen.clear();
   robot::close_window(native_window(window.handle));
   EXPECT_TRUE(wait([&] { return window.got(WM_CLOSE) && !IsWindow(window.handle); }));
+}
+
+TEST(Window, ComesBackFromMaximizedToWhereItWasMovedLast) {
+  robot::WindowManager manager;
+  TestWindow window;
+  ASSERT_TRUE(window.wait_for_keyboard());
+  for (const char* x : {"300", "50"}) {
+    robot::run("xdotool", {"windowmove", std::to_string(native_window(window.handle)), x, "60"});
+    settle();
+  }
+  RECT place = seen_place(window.handle);
+  robot::maximize_window(native_window(window.handle));
+  ASSERT_TRUE(wait([&] { return IsZoomed(window.handle); }));
+  settle();
+  EXPECT_GT(width_of(seen_place(window.handle)), 1200);
+  EXPECT_EQ(normal_place(window.handle), place);
 }
 
 TEST(Messages, FromOtherThreadsKeepTheirOrderAndSendsWaitForTheAnswer) {

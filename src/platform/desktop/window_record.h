@@ -34,8 +34,11 @@ struct WindowRecord {
   // Place and state, as last asked for or told by the window manager.
   RECT rect{0, 0, 1, 1};
   RECT normal{0, 0, 1, 1};
-  /// `normal` before the last move, which may have been the first half of maximising.
+  /// `normal` before it changed just now, which may have been the first half of maximising.
   RECT normal_before{0, 0, 1, 1};
+  base::Instant normal_changed_at{};
+  /// The scale changed while it was maximised: the window manager only knows the old size.
+  bool normal_rescaled = false;
   bool visible = false;
   bool iconic = false;
   bool zoomed = false;

@@ -1,6 +1,9 @@
 #include "platform/desktop/x11.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <mutex>
 
 #include "base/log.h"
 
@@ -13,6 +16,17 @@ std::optional<X11> connection;
 int log_x_error(::Display*, XErrorEvent* error) {
   base::log(base::LogLevel::Debug, "platform::desktop", "X11 refused request {}: error {}",
             error->request_code, error->error_code);
+  return 0;
+}
+
+/// The server is gone, as after the user has logged out. Xlib would call exit(), on each
+/// thread with a connection, while the others still use the objects that this destroys.
+int end_program(::Display*) {
+  static std::once_flag ended;
+  std::call_once(ended, [] {
+    base::log(base::LogLevel::Warn, "platform::desktop", "the X server is gone");
+    _exit(1);
+  });
   return 0;
 }
 
@@ -99,6 +113,7 @@ base::Result<> connect_to_display() {
   connection =
       X11{.display = display, .root = DefaultRootWindow(display), .atoms = atoms_of(display)};
   XSetErrorHandler(log_x_error);
+  XSetIOErrorHandler(end_program);
   return {};
 }
 

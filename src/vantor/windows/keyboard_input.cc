@@ -79,12 +79,17 @@ Modifiers current_modifiers() {
           .platform = is_down(VK_LWIN) || is_down(VK_RWIN)};
 }
 
+bool caps_lock_is_on() {
+  return GetKeyState(VK_CAPITAL) & 1;
+}
+
 std::optional<std::string> char_for_key(UINT key, UINT scan_code, bool control, bool shift,
-                                        bool alt) {
+                                        bool alt, bool caps_lock) {
   std::array<uint8_t, 256> state{};
   if (control) state[VK_CONTROL] = 0x80;
   if (shift) state[VK_SHIFT] = 0x80;
   if (alt) state[VK_MENU] = 0x80;
+  if (caps_lock) state[VK_CAPITAL] = 1;
   char text[32];
   int size = ToUnicode(key, scan_code, state.data(), text, sizeof text, 4);
   std::string typed(text, static_cast<size_t>(std::abs(size)));
@@ -106,7 +111,7 @@ std::optional<Keystroke> keystroke_for_key(UINT key, UINT scan_code, const Modif
   bool alt_gr = alt_gr_is_down();
   Keystroke keystroke{modifiers, "",
                       char_for_key(key, scan_code, modifiers.control || alt_gr, modifiers.shift,
-                                   modifiers.alt || alt_gr)};
+                                   modifiers.alt || alt_gr, caps_lock_is_on())};
   std::optional<std::string> name;
   if (modifiers.shift && is_named_with_shift(key))
     name = char_for_key(key, scan_code, false, true, false);

@@ -12,6 +12,7 @@ namespace vantor {
 
 /// As of the message that is being handled. AltGr is no modifier where it types characters.
 Modifiers current_modifiers();
+bool caps_lock_is_on();
 
 /// None for a key that has no name and types nothing.
 std::optional<Keystroke> keystroke_for_key(platform::UINT key, platform::UINT scan_code,
@@ -19,7 +20,7 @@ std::optional<Keystroke> keystroke_for_key(platform::UINT key, platform::UINT sc
 
 /// The text that a key types; none where that can't be printed.
 std::optional<std::string> char_for_key(platform::UINT key, platform::UINT scan_code, bool control,
-                                        bool shift, bool alt);
+                                        bool shift, bool alt, bool caps_lock = false);
 /// What the key is called: its character without Shift.
 std::optional<std::string> key_char_for_virtual_key(platform::UINT key);
 

@@ -14,10 +14,6 @@ using namespace platform;
 
 namespace {
 
-bool caps_lock_is_on() {
-  return GetKeyState(VK_CAPITAL) & 1;
-}
-
 bool is_modifier(int key) {
   switch (key) {
     case VK_SHIFT:
@@ -94,6 +90,7 @@ Answer WindowInner::key_down(const WindowMessage& message) {
 Answer WindowInner::key_up(const WindowMessage& message) {
   auto key = static_cast<int>(message.wparam);
   Modifiers modifiers = current_modifiers();
+  PlatformKeyScope record({PlatformKey::Kind::VirtualKey, static_cast<uint32_t>(key), modifiers});
   if (is_modifier(key) || key == VK_CAPITAL) {
     std::optional<ModifierChange> change = modifier_change(key, modifiers);
     return change && send_input(*change) ? handled : propagated;

@@ -30,6 +30,24 @@ Child start(std::string_view program, std::vector<std::string> arguments, Stream
   return std::move(*child);
 }
 
+/// `states` are those that the window shall get.
+void ask_window_manager(unsigned long window, const char* request,
+                        std::initializer_list<const char*> states = {}) {
+  Display* display = XOpenDisplay(nullptr);
+  if (!display) base::fatal("no display");
+  XEvent event{};
+  event.xclient.type = ClientMessage;
+  event.xclient.window = window;
+  event.xclient.message_type = XInternAtom(display, request, False);
+  event.xclient.format = 32;
+  long* data = event.xclient.data.l;
+  *data = states.size() > 0;
+  for (const char* state : states) *++data = static_cast<long>(XInternAtom(display, state, False));
+  XSendEvent(display, DefaultRootWindow(display), False,
+             SubstructureRedirectMask | SubstructureNotifyMask, &event);
+  XCloseDisplay(display);
+}
+
 }  // namespace
 
 std::string run(std::string_view program, std::vector<std::string> arguments,
@@ -61,16 +79,12 @@ std::string run(std::string_view program, std::vector<std::string> arguments,
 }
 
 void close_window(unsigned long window) {
-  Display* display = XOpenDisplay(nullptr);
-  if (!display) base::fatal("no display");
-  XEvent event{};
-  event.xclient.type = ClientMessage;
-  event.xclient.window = window;
-  event.xclient.message_type = XInternAtom(display, "_NET_CLOSE_WINDOW", False);
-  event.xclient.format = 32;
-  XSendEvent(display, DefaultRootWindow(display), False,
-             SubstructureRedirectMask | SubstructureNotifyMask, &event);
-  XCloseDisplay(display);
+  ask_window_manager(window, "_NET_CLOSE_WINDOW");
+}
+
+void maximize_window(unsigned long window) {
+  ask_window_manager(window, "_NET_WM_STATE",
+                     {"_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ"});
 }
 
 Running::Running(std::string_view program, std::vector<std::string> arguments,

@@ -19,8 +19,9 @@ namespace platform::robot {
 std::string run(std::string_view program, std::vector<std::string> arguments,
                 std::string_view input = {});
 
-/// Clicks the button with which the desktop closes the window.
+/// Clicks the buttons with which the desktop closes the window and maximises it.
 void close_window(unsigned long window);
+void maximize_window(unsigned long window);
 
 /// A program that runs, with all that it starts, as long as the object lives.
 class Running {
