@@ -81,7 +81,7 @@ TEST_F(MouseTest, reports_nothing_that_the_program_would_not_understand) {
 
 class WheelTest : public MouseTest {
  protected:
-  WheelMode mode() { return wheel_mode(*terminal->lock()); }
+  WheelMode mode(ScreenCellPlace cell = {}) { return wheel_mode(*terminal->lock(), cell); }
   /// What the program gets when the wheel turns by so many lines.
   std::string input(float lines) {
     return wheel_input(mode(), wheel.take_lines(mode(), lines), {4, 2}, {}).value();
@@ -104,6 +104,17 @@ TEST_F(WheelTest, scrolls_the_history_unless_a_program_wants_the_wheel) {
   EXPECT_EQ(input(-1), "\x1b[<65;3;5M");
   terminal->lock()->mute_mouse();
   EXPECT_EQ(mode().use, WheelMode::Use::Nothing) << "whoever asked for the mouse is gone";
+}
+
+TEST_F(WheelTest, tells_programs_only_of_their_own_cells) {
+  for (const char* modes : {"\x1b[?1000h", "\x1b[?1000l\x1b[?1049h"}) {
+    feed(modes);
+    EXPECT_NE(mode({23, 79}).use, WheelMode::Use::Nothing) << modes;
+    EXPECT_EQ(mode({24, 0}).use, WheelMode::Use::Nothing) << modes;
+    EXPECT_EQ(mode({0, 80}).use, WheelMode::Use::Nothing) << modes;
+  }
+  feed("\x1b[?1049l");
+  EXPECT_EQ(mode({24, 80}).use, WheelMode::Use::ScrollHistory);
 }
 
 TEST_F(WheelTest, adds_up_small_movements) {

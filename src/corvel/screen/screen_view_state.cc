@@ -14,8 +14,11 @@ bool ScreenViewState::sync(headless::TerminalState& terminal) {
                        .display_offset = term.grid().display_offset()};
   bool had_selection = false;
   if (identity_ != shown) {
+    // New lines don't move a view of the history: there the changed rows say what is left.
+    const bool stays_in_history =
+        identity_ && identity_->display_offset != 0 && shown.display_offset != 0;
+    if (!stays_in_history) had_selection = clear_selection();
     identity_ = shown;
-    had_selection = clear_selection();
     caret.stop();
   }
 
@@ -23,9 +26,9 @@ bool ScreenViewState::sync(headless::TerminalState& terminal) {
   if (!changes) return had_selection;
   rows.apply_damage(*changes, content.rows.size());
 
-  auto is_changed = [&](size_t row) {
-    return changes->changed_rows.empty() || changes->changed_rows[row] != 0;
-  };
+  const bool is_all_new = changes->changed_rows.empty();
+  if (is_all_new) clear_selection();
+  auto is_changed = [&](size_t row) { return is_all_new || changes->changed_rows[row] != 0; };
   bool any_changed = changes->scrolled > 0;
   for (size_t row = 0; row < content.rows.size(); ++row) {
     if (!is_changed(row)) continue;

@@ -123,6 +123,39 @@ TEST_F(SelectionTest, stays_until_its_text_changes) {
   }
 }
 
+TEST_F(SelectionTest, stays_in_the_history_while_a_program_prints) {
+  auto scroll_back = [&](int lines) {
+    terminal->lock()->term().scroll_display(lines);
+    feed("");
+  };
+  auto select = [&] {
+    show("one\r\ntwo\r\nthree\r\nfour\r\nfive\r\nsix\r\nseven\r\neight");
+    scroll_back(2);
+    return drag({0, 45}, {30, 65});
+  };
+  EXPECT_EQ(select(), "four\nfiv");
+  const char* lines_above_a_status = "\x1b[1;4r\x1b[4;1H\nten\x1b[r";
+  for (const char* output : {"\r\nnine", lines_above_a_status}) {
+    feed(output);
+    EXPECT_EQ(selection_text_from_rows(view.selection, view.content.rows), "four\nfiv") << output;
+  }
+  scroll_back(1);
+  EXPECT_FALSE(view.selection) << "the user has moved the view";
+
+  select();
+  feed("\x1b[3J");
+  EXPECT_FALSE(view.selection) << "the history is gone";
+  select();
+  terminal->lock()->resize(12, 2);
+  feed("");
+  EXPECT_FALSE(view.selection) << "its rows are gone";
+
+  terminal = headless::Terminal::create(12, 5, 3).value();
+  select();
+  feed("\r\nnine\r\nten");
+  EXPECT_FALSE(view.selection) << "the history is full: the view moves with it";
+}
+
 TEST_F(SelectionTest, keeps_the_last_place_inside_the_screen) {
   show("hello world");
   press({0, 5});

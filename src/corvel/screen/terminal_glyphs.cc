@@ -11,6 +11,13 @@ static std::size_t count_characters(std::string_view utf8) {
   return std::ranges::count_if(utf8, [](char byte) { return (byte & 0xC0) != 0x80; });
 }
 
+/// One character, and the marks that stand on it.
+static bool is_marked_character(std::u32string_view text) {
+  return text.size() > 1 && std::ranges::all_of(text.substr(1), [](char32_t character) {
+           return brindle_terminal::char_width(character) <= 0;
+         });
+}
+
 void TerminalGlyphs::forget() {
   glyphs_.clear();
   for (auto& letters : letters_) letters.fill({});
@@ -91,7 +98,27 @@ TerminalGlyphs::Place TerminalGlyphs::shape(std::u32string_view text, unsigned s
     }
   }
   end_character(line->width);
+  if (is_marked_character(text))
+    stack(std::span(glyphs_).subspan(first), *text_system.text_system->platform);
   return {static_cast<std::uint32_t>(first), static_cast<std::uint32_t>(glyphs_.size() - first)};
+}
+
+/// Some fonts draw a mark in a box as wide as a character's, to be laid over it. The shaper
+/// puts such a box beside it.
+void TerminalGlyphs::stack(std::span<Glyph> character, vantor::PlatformTextSystem& platform) const {
+  auto box_width = [&](const Glyph& glyph) {
+    const auto advance = platform.advance(glyph.font, glyph.id);
+    const auto em = static_cast<float>(platform.font_metrics(glyph.font).units_per_em);
+    return advance ? advance->width * font_size_ / em : 0;
+  };
+  float widest = 0;
+  for (const Glyph& glyph : character) widest = std::max(widest, box_width(glyph));
+  for (Glyph& glyph : character) {
+    glyph.width = std::min(glyph.width, widest);
+    const float box = box_width(glyph);
+    const bool is_beside = glyph.offset.x + box / 2 >= glyph.width;
+    if (is_beside) glyph.offset.x = glyph.width - box;
+  }
 }
 
 }  // namespace corvel

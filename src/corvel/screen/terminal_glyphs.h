@@ -59,6 +59,7 @@ class TerminalGlyphs {
 
   void forget();
   Place shape(std::u32string_view text, unsigned style, vantor::WindowTextSystem& text_system);
+  void stack(std::span<Glyph> character, vantor::PlatformTextSystem& platform) const;
   std::span<const Glyph> at(Place place) const {
     return std::span(glyphs_).subspan(place.first, place.count);
   }

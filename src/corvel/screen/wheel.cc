@@ -9,13 +9,15 @@ namespace corvel {
 
 using brindle_terminal::TermMode;
 
-WheelMode wheel_mode(const headless::TerminalState& terminal) {
-  TermMode mode = terminal.term().mode();
-  auto has = [&](TermMode wanted) { return any(mode & wanted); };
-  if (has(TermMode::MouseReports) && !terminal.is_mouse_muted()) {
-    return {.use = WheelMode::Use::ReportMouse, .encoding = mouse_encoding(terminal.term())};
-  }
-  if (!has(TermMode::AlternateScreen)) return {.use = WheelMode::Use::ScrollHistory};
+WheelMode wheel_mode(const headless::TerminalState& terminal, ScreenCellPlace cell) {
+  const brindle_terminal::Term& term = terminal.term();
+  auto has = [mode = term.mode()](TermMode wanted) { return any(mode & wanted); };
+  const bool reports_mouse = has(TermMode::MouseReports) && !terminal.is_mouse_muted();
+  if (!reports_mouse && !has(TermMode::AlternateScreen))
+    return {.use = WheelMode::Use::ScrollHistory};
+  if (cell.column >= term.columns() || cell.row >= term.lines())
+    return {.use = WheelMode::Use::Nothing};
+  if (reports_mouse) return {.use = WheelMode::Use::ReportMouse, .encoding = mouse_encoding(term)};
   if (!has(TermMode::AlternateScroll)) return {.use = WheelMode::Use::Nothing};
   return {.use = WheelMode::Use::ArrowKeys, .application_cursor = has(TermMode::CursorKeys)};
 }

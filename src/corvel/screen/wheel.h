@@ -1,7 +1,7 @@
 // What the wheel does over a terminal: it scrolls the history, or becomes input for a
 // program that has asked for it.
 //
-//   WheelMode mode = wheel_mode(*terminal.lock());
+//   WheelMode mode = wheel_mode(*terminal.lock(), cell);
 //   int lines = wheel.take_lines(mode, *wheel_lines(event.delta, metrics, cell));
 #pragma once
 #include <cstdint>
@@ -20,7 +20,8 @@ struct WheelMode {
   bool application_cursor = false;              // for ArrowKeys
   friend bool operator==(const WheelMode&, const WheelMode&) = default;
 };
-WheelMode wheel_mode(const headless::TerminalState& terminal);
+/// `cell` is where the pointer is: programs hear only of their own cells.
+WheelMode wheel_mode(const headless::TerminalState& terminal, ScreenCellPlace cell);
 
 /// Up is positive. None for no movement, or one that is no number.
 std::optional<float> wheel_lines(const vantor::ScrollDelta& delta, const CellMetrics& metrics,

@@ -189,6 +189,7 @@ class Corvel {
   const std::shared_ptr<ProfileState> profile_;
   const vantor::FocusHandle focus_;
   vantor::Subscription activation_;
+  vantor::Subscription appearance_;
 
   PaneSlots slots_;
   SlotId current_slot_ = SlotId::None;

@@ -30,6 +30,9 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
             .update(app, [&](Corvel& self, Context& cx) { self.activation_changed(window, cx); })
             .has_value();
       })),
+      appearance_(window.observe_appearance([view = cx.weak()](Window&, vantor::App& app) {
+        return view.update(app, [](Corvel&, Context& cx) { cx.notify(); }).has_value();
+      })),
       recorder_(open_stand_recorder()) {
   window.focus(focus_);
   base::Result<PoolConfig> pool = config_dir_ ? read_pool_file(*config_dir_) : PoolConfig{};

@@ -63,7 +63,7 @@ void Corvel::on_wheel(const vantor::WheelScroll& wheel, Window&, Context& cx) {
   if (!moved) return;
 
   headless::Terminal& terminal = active_->terminal();
-  WheelMode mode = wheel_mode(*terminal.lock());
+  WheelMode mode = wheel_mode(*terminal.lock(), *cell);
   int lines = wheel_.take_lines(mode, *moved);
   if (lines == 0) return;
   if (mode.use == WheelMode::Use::ScrollHistory) {

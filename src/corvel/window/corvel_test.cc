@@ -228,6 +228,7 @@ TEST(Corvel, KeysAndTextReachTheProgramInTheirOrder) {
   desk.press("up", platform::VK_UP);
   desk.press("ctrl-c", 'C');
   desk.press("ctrl-с", 'C');  // the Cyrillic letter of the same key
+  desk.press("alt-v", 'V');   // the window's own
   EXPECT_EQ(terminal.worker.asked(), "ls\r\x1b[A\x03\x03");
 
   terminal.pane.print("ls\r\nnotes.txt\r\n$ ");
@@ -491,6 +492,15 @@ TEST(Corvel, APaneThatCallsForTheUserHearsThatItWasSeen) {
   EXPECT_EQ(terminal.worker.asked(), "<seen 7>");
   terminal.desk.settle();
   EXPECT_EQ(terminal.worker.asked(), "");
+}
+
+TEST(Corvel, FollowsTheDesktopIntoTheDark) {
+  Terminal terminal;
+  Desk& desk = terminal.desk;
+  const std::string by_day = desk.seen();
+  desk.system->appearance = vantor::WindowAppearance::Dark;
+  desk.system->callbacks->on_appearance_changed();
+  EXPECT_NE(desk.seen(), by_day);
 }
 
 TEST(Corvel, NothingIsDrawnWhileNothingHappens) {
