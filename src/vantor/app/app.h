@@ -162,13 +162,13 @@ class App : public std::enable_shared_from_this<App> {
   WindowId reserve_window();
   void add_window(WindowId id, std::unique_ptr<WindowBase> window);
   void release_window(WindowId id);
-  /// The entities read since `begin_frame` are those that the window depends on.
+  /// The entities read between the two are those that the window depends on.
   void begin_frame();
   void end_frame(WindowId id, WindowBase& window);
-  /// What is read from now on is listed behind all that was read before, even where it
-  /// stands there already. Gives the place where that begins.
-  size_t begin_accessed_part();
-  std::span<const EntityId> accessed_entities() const { return accessed_; }
+  /// Calls `f()`, which draws a part of the frame, and adds what it reads to the sorted list.
+  template <class F>
+  void record_accessed(std::vector<EntityId>& entities, F&& f);
+  /// They count as read, for a part that is taken over from the last frame.
   void extend_accessed(std::span<const EntityId> entities);
 
   // ---- Focus ----
@@ -212,6 +212,8 @@ class App : public std::enable_shared_from_this<App> {
 
   /// What is being dragged; the window layer defines it.
   std::shared_ptr<ActiveDrag> active_drag;
+  /// The window that it is over, and ends with.
+  WindowId drag_window;
 
   // ---- The system ----
 
@@ -285,7 +287,8 @@ class App : public std::enable_shared_from_this<App> {
   SlotMap<detail::EntitySlot, EntityId> entities_;
   std::shared_ptr<detail::DroppedIds<EntityId>> dropped_entities_ =
       std::make_shared<detail::DroppedIds<EntityId>>();
-  std::vector<EntityId> accessed_;
+  bool in_frame_ = false;
+  std::vector<EntityId> accessed_;  // in this frame
   uint64_t access_epoch_ = 1;
 
   SlotMap<std::weak_ptr<detail::FocusToken>, FocusId> focus_table_;

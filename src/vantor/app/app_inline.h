@@ -1,5 +1,7 @@
 // The templates of app.h. Include that one.
 #pragma once
+#include <algorithm>
+
 #include "vantor/app/app.h"
 
 namespace vantor {
@@ -236,9 +238,19 @@ inline void App::end_update() {
 }
 
 inline void App::mark_accessed(const detail::EntityToken& token) {
-  if (token.slot->access_epoch == access_epoch_) return;
+  if (!in_frame_ || token.slot->access_epoch == access_epoch_) return;
   token.slot->access_epoch = access_epoch_;
   accessed_.push_back(token.id);
+}
+
+template <class F>
+void App::record_accessed(std::vector<EntityId>& entities, F&& f) {
+  ++access_epoch_;  // what was read before is listed once more
+  size_t first = accessed_.size();
+  f();
+  std::span read = std::span(accessed_).subspan(first);
+  entities.insert(entities.end(), read.begin(), read.end());
+  std::ranges::sort(entities);
 }
 
 template <class F>

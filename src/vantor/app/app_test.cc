@@ -41,6 +41,12 @@ struct Save {
   static constexpr std::string_view action_name = "test::Save";
 };
 
+struct Open {
+  static constexpr std::string_view action_name = "test::Open";
+  std::string file;
+  friend bool operator==(const Open&, const Open&) = default;
+};
+
 struct Counter {
   int count = 0;
   std::string* log = nullptr;
@@ -390,6 +396,10 @@ TEST_F(Apps, a_command_without_a_window_goes_to_the_global_listeners) {
   EXPECT_TRUE(app->is_action_available(Save{}));
   app->dispatch_action(Save{});
   EXPECT_EQ(read_log(), "a in b in b out ");
+
+  app->on_action<Open>([&](const Open& open, App&) { note(open.file); });
+  app->dispatch_action(Open{"notes.txt"});
+  EXPECT_EQ(read_log(), "notes.txt ");
 }
 
 TEST_F(Apps, a_command_goes_to_the_active_window) {

@@ -54,6 +54,7 @@ void App::add_window(WindowId id, std::unique_ptr<WindowBase> window) {
 void App::release_window(WindowId id) {
   windows_.remove(id);
   std::erase_if(window_roots_, [&](const auto& entry) { return entry.first == id; });
+  if (drag_window == id) active_drag = nullptr;
 }
 
 void App::announce_window_closed() {
@@ -97,11 +98,7 @@ Bounds App::centered_window_bounds(std::optional<uint32_t> display_id, Size size
 void App::begin_frame() {
   accessed_.clear();
   ++access_epoch_;
-}
-
-size_t App::begin_accessed_part() {
-  ++access_epoch_;
-  return accessed_.size();
+  in_frame_ = true;
 }
 
 void App::end_frame(WindowId id, WindowBase& window) {
@@ -109,7 +106,7 @@ void App::end_frame(WindowId id, WindowBase& window) {
   accessed_.erase(std::unique(accessed_.begin(), accessed_.end()), accessed_.end());
   // A steady frame reads what the last one read.
   if (accessed_ != window.entities) set_window_entities(id, window, accessed_);
-  begin_frame();
+  in_frame_ = false;
 }
 
 void App::set_window_entities(WindowId id, WindowBase& window, std::vector<EntityId> entities) {

@@ -153,10 +153,13 @@ Point Interactivity::clamp_scroll_position(const Bounds& bounds, Size content_si
                                            Window& window) {
   if (!scroll_offset_) return {};
   Edges padding = in_pixels(style_.padding, window.rem_size(), bounds.size);
+  Edges border = in_pixels(style_.border_widths, window.rem_size());
+  Size rim{padding.left + padding.right + border.left + border.right,
+           padding.top + padding.bottom + border.top + border.bottom};
   // What is hardly a pixel isn't worth scrolling.
   auto room = [](float length) { return std::max(0.0f, std::round(length * 100) / 100); };
-  most_scroll_ = {room(content_size.width + padding.left + padding.right - bounds.size.width),
-                  room(content_size.height + padding.top + padding.bottom - bounds.size.height)};
+  most_scroll_ = {room(content_size.width + rim.width - bounds.size.width),
+                  room(content_size.height + rim.height - bounds.size.height)};
   *scroll_offset_ = clamp_scroll(*scroll_offset_, most_scroll_);
   if (scroll_handle) {
     ScrollHandle::State& scroll = *scroll_handle->state_;

@@ -21,7 +21,7 @@ List::Item List::make_row(size_t row, std::optional<float> width, Window& window
     render_(ListRows(row, row + 1, elements), window, app);
   }
   AnyElement element = elements.empty() ? make_element<EmptyElement>() : *elements.begin();
-  Scoped path = window.enter(row);
+  Scoped path = window.enter_row(element, row);
   Available across = width ? Available::exactly(*width) : Available::min_content();
   return {row, element, element.layout_as_root({across, Available::min_content()}, window, app)};
 }
@@ -36,7 +36,7 @@ void List::measure_all(float width, Window& window, App& app) {
   rows.set(0, sizes);
 }
 
-void List::lay_out_rows(std::optional<float> width, float height, Window& window, App& app) {
+void List::lay_out_rows(float width, float height, Window& window, App& app) {
   ListState::Data& data = *state_;
   RowSizes& rows = data.rows;
   const size_t count = rows.count();
@@ -45,15 +45,28 @@ void List::lay_out_rows(std::optional<float> width, float height, Window& window
   data.items.clear();
   data.sizes.clear();
 
+  // The wheel may have moved the offset to a row further up ...
+  while (top.offset_in_item < 0 && top.item_ix > 0)
+    top.offset_in_item += make_row(--top.item_ix, width, window, app).size.height;
+  top.offset_in_item = std::max(0.0f, top.offset_in_item);
+
   // Down from the upper edge, until nothing more can be seen.
   float filled = data.padding.top;
-  for (size_t row = top.item_ix; row < count; ++row) {
+  size_t row = top.item_ix;
+  for (; row < count; ++row) {
     float place = filled - top.offset_in_item;
     if (place >= height + overdraw) break;
     std::optional<Size> size = rows.size(row);
     if (place < height || !size) {
       Item item = make_row(row, width, window, app);
+      float last_height = size ? size->height : 0;
       size = item.size;
+      if (row == top.item_ix && top.offset_in_item > 0 && top.offset_in_item >= size->height) {
+        // ... or further down. What a row has lost in height isn't taken from the next one.
+        float passed = std::max(size->height, last_height);
+        top = {row + 1, std::max(0.0f, top.offset_in_item - passed)};
+        continue;
+      }
       if (place < height) data.items.push_back(item);
     }
     data.sizes.push_back(*size);
@@ -61,10 +74,11 @@ void List::lay_out_rows(std::optional<float> width, float height, Window& window
   }
   filled += data.padding.bottom;
 
-  // Up, if that leaves room.
+  // Up, if the end leaves room.
   size_t first = top.item_ix;
   auto add_above = [&](Size size) { data.sizes_above.push_back(size); };
-  if (filled - top.offset_in_item < height) {
+  data.end.reset();
+  if (row == count && filled - top.offset_in_item <= height) {
     while (filled < height && first > 0) {
       Item item = make_row(--first, width, window, app);
       data.items.insert(data.items.begin(), item);
@@ -74,12 +88,13 @@ void List::lay_out_rows(std::optional<float> width, float height, Window& window
     top = {first, filled - height};
     if (data.alignment == ListAlignment::Top) {
       top.offset_in_item = std::max(0.0f, top.offset_in_item);
-      data.scroll_top = top;
     } else {
       data.scroll_top.reset();
     }
+    data.end = top;
   }
   data.drawn_top = top;
+  if (data.scroll_top) data.scroll_top = top;
 
   // A little further up, so that the way there is known.
   for (float above = top.offset_in_item; above < overdraw && first > 0;) {
@@ -109,10 +124,13 @@ LayoutId List::request_layout(Window& window, App& app) {
   style_.refine(refinement_);
   if (!sized_by_content_) return window.request_layout(style_);
   Scoped text = window.refine_text_style(style_.text);
-  Size last = state_->bounds.value_or(Bounds()).size;
-  lay_out_rows(std::nullopt, last.height, window, app);
-  content_size_ = {0, static_cast<float>(state_->rows.total_height())};
-  for (Size size : state_->sizes) content_size_.width = std::max(content_size_.width, size.width);
+  // No more of them than the window could show.
+  const float enough = window.viewport_size().height;
+  for (size_t row = 0; row < state_->rows.count() && content_size_.height < enough; ++row) {
+    Size size = make_row(row, std::nullopt, window, app).size;
+    content_size_.width = std::max(content_size_.width, size.width);
+    content_size_.height += size.height;
+  }
   return window.request_measured_layout(style_, *this);
 }
 
@@ -168,22 +186,12 @@ std::optional<ListOffset> List::place_rows(const Bounds& bounds, bool may_scroll
     if (wanted && may_scroll) {
       if (wanted->top() < bounds.top()) return ListOffset{item.row, wanted->top() - origin.y};
       if (wanted->bottom() > bounds.bottom())
-        return offset_above(item.row,
-                            bounds.size.height - data.padding.top - data.padding.bottom -
-                                (wanted->bottom() - origin.y),
-                            bounds.size.width, window, app);
+        return ListOffset{item.row, wanted->bottom() - origin.y + data.padding.top +
+                                        data.padding.bottom - bounds.size.height};
     }
     origin.y += item.size.height;
   }
   return std::nullopt;
-}
-
-ListOffset List::offset_above(size_t row, float distance, float width, Window& window, App& app) {
-  while (distance > 0 && row > 0) {
-    std::optional<Size> known = state_->rows.size(--row);
-    distance -= known ? known->height : make_row(row, width, window, app).size.height;
-  }
-  return {row, std::max(0.0f, -distance)};
 }
 
 // ---- Paint ----

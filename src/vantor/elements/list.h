@@ -46,9 +46,10 @@ class ListState {
   void splice(size_t start, size_t end, size_t count);
   /// While the focus is in the row, it is there even off the screen.
   void set_focus_handle(size_t row, const FocusHandle& handle);
-  /// Measures every row once, so that the scroll position is that of the whole list.
+  /// Measures every row once, so that `bounds_for_item` knows them all.
   void measure_all() { data_->measures_all = true; }
 
+  /// Once the wheel has turned, the offset may lie outside of the row until the next frame.
   ListOffset logical_scroll_top() const;
   void scroll_to(ListOffset offset);
 
@@ -82,6 +83,8 @@ class ListState {
     std::optional<Bounds> bounds;
     Edges padding;
     ListOffset drawn_top;
+    /// Where the list stands when it is scrolled down all the way, if it was.
+    std::optional<ListOffset> end;
     std::vector<Item> items;
     // Of the rows that were looked at, and while that goes on, of those above, the last one first.
     std::vector<Size> sizes;
@@ -120,13 +123,11 @@ class List final : public Element, public Styled<List>, private MeasuredContent 
   Item make_row(size_t row, std::optional<float> width, Window& window, App& app);
   void measure_all(float width, Window& window, App& app);
   /// Makes the rows that are to be seen, and measures those around them.
-  void lay_out_rows(std::optional<float> width, float height, Window& window, App& app);
+  void lay_out_rows(float width, float height, Window& window, App& app);
   void add_focused_row(float width, Window& window, App& app);
   /// Gives where to scroll instead if one of the rows asks for it.
   std::optional<ListOffset> place_rows(const Bounds& bounds, bool may_scroll, Window& window,
                                        App& app);
-  /// The place that lies so far above a row.
-  ListOffset offset_above(size_t row, float distance, float width, Window& window, App& app);
 
   const std::shared_ptr<ListState::Data> state_;
   const RenderRows render_;

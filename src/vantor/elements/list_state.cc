@@ -33,6 +33,8 @@ void ListState::reset(size_t item_count) {
 
 void ListState::splice(size_t start, size_t end, size_t count) {
   Data& data = change();
+  if (item_count() == 0) data.scroll_top.reset();  // there was no row to stand at
+  data.end.reset();
   data.rows.splice(start, end, count);
   std::erase_if(data.focus_handles,
                 [&](const auto& entry) { return entry.first >= start && entry.first < end; });
@@ -40,13 +42,15 @@ void ListState::splice(size_t start, size_t end, size_t count) {
     if (row >= end) row = row - end + start + count;
   };
   for (auto& [row, handle] : data.focus_handles) move(row);
-  if (!data.scroll_top) return;
-  ListOffset& top = *data.scroll_top;
-  if (top.item_ix >= start && top.item_ix < end) {
-    top = {start, 0};
-  } else {
-    move(top.item_ix);
-  }
+  auto move_top = [&](ListOffset& top) {
+    if (top.item_ix >= start && top.item_ix < end) {
+      top = {start, 0};
+    } else {
+      move(top.item_ix);
+    }
+  };
+  move_top(data.drawn_top);
+  if (data.scroll_top) move_top(*data.scroll_top);
 }
 
 void ListState::set_focus_handle(size_t row, const FocusHandle& handle) {
@@ -68,20 +72,11 @@ void ListState::scroll_to(ListOffset offset) {
 bool ListState::scroll_by(float distance) const {
   Data& data = change();
   if (data.was_reset || !data.bounds) return false;  // nothing is known of the rows
-  const RowSizes& rows = data.rows;
   ListOffset top = data.scroll_top.value_or(data.drawn_top);
-  double end = std::max(
-      0.0, rows.total_height() + data.padding.top + data.padding.bottom - data.bounds->size.height);
-  double before = std::clamp(rows.height_before(top.item_ix) + top.offset_in_item, 0.0, end);
-  double now = std::clamp(before - distance, 0.0, end);
-  if (now == before) return false;
-  size_t count = rows.count();
-  if (data.alignment == ListAlignment::Bottom && now == end && rows.size(count - 1)) {
-    data.scroll_top.reset();
-  } else {
-    size_t row = rows.row_at(now);
-    data.scroll_top = {row, static_cast<float>(now - rows.height_before(row))};
-  }
+  bool at_start = top.item_ix == 0 && top.offset_in_item <= 0;
+  if (distance == 0 || (distance > 0 ? at_start : top == data.end)) return false;
+  // The next frame looks which row that is: those on the way may not have been measured.
+  data.scroll_top = {top.item_ix, top.offset_in_item - distance};
   return true;
 }
 

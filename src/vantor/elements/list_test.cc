@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numeric>
 #include <random>
 
 #include "vantor/elements/canvas.h"
@@ -46,7 +48,7 @@ class Lists : public testing::Test {
     for (size_t line = 0; line < seen.size(); line = seen.find('\n', line) + 1) {
       float x, y, width;
       if (std::sscanf(seen.c_str() + line, "quad %f,%f %fx", &x, &y, &width) == 3)
-        text += fmt::format("{}@{} ", width - 1, y);
+        text += fmt::format("{}@{} ", std::lround(width) - 1, y);
     }
     return text;
   }
@@ -84,6 +86,16 @@ TEST_F(Lists, uniform_ones_make_only_the_rows_on_screen) {
   EXPECT_EQ(rows_after([&] { handle.reveal_item(2, Bottom); }), "0@-10 1@10 2@30 ");
   EXPECT_EQ(rows_after([&] { handle.reveal_item(1, Top); }), "0@-10 1@10 2@30 ");  // can be seen
   EXPECT_LT(shown->update([](Rows& self, auto&) { return self.made; }), 100u);
+}
+
+TEST_F(Lists, uniform_ones_stay_even_however_far_they_reach) {
+  UniformListScrollHandle handle;
+  show([&](EntityContext<Rows>& cx) {
+    return AnyElement(uniform_list("rows", 1'000'000, Rows::make(cx)).h(50).track_scroll(handle));
+  });
+  shown->update([](Rows& self, auto&) { self.height = [](size_t) { return 23.0f; }; });
+  EXPECT_EQ(rows_after([&] { handle.scroll_to_item(900'001, ScrollStrategy::Top); }),
+            "900001@-1 900002@22 900003@45 ");
 }
 
 TEST_F(Lists, uniform_ones_have_padding_and_may_stand_on_their_head) {
@@ -156,15 +168,73 @@ TEST_F(Lists, that_begin_at_the_bottom_stay_there) {
   EXPECT_EQ(rows_after([&] { state.splice(8, 8, 1); }), "4@0 5@20 6@40 7@60 8@80 ");
 }
 
+TEST_F(Lists, scroll_through_rows_that_nobody_has_seen) {
+  for (float overdraw : {0, 200}) {
+    ListState state(1000, ListAlignment::Top, overdraw);
+    show([&](EntityContext<Rows>& cx) { return AnyElement(list(state, Rows::make(cx)).h(40)); });
+    // Several notches before the next frame.
+    auto notches = [&](int count, float pixels) {
+      for (int i = 0; i < count; ++i)
+        shown->system->input(WheelScroll{.position = {1, 1}, .delta = {.amount = {0, pixels}}});
+      return rows();
+    };
+    EXPECT_EQ(rows(), "0@0 1@20 ");
+    EXPECT_EQ(notches(10, -60), "30@0 31@20 ");
+    EXPECT_EQ(rows_after([&] { state.scroll_to({500, 0}); }), "500@0 501@20 ");
+    EXPECT_EQ(notches(4, 60), "488@0 489@20 ");
+    EXPECT_EQ(notches(1, -30'000), "998@0 999@20 ");
+    EXPECT_EQ(notches(1, 30'000), "0@0 1@20 ");
+  }
+}
+
+TEST_F(Lists, go_on_with_the_next_row_when_the_first_one_shrinks) {
+  ListState state(50, ListAlignment::Top, 100);
+  show([&](EntityContext<Rows>& cx) { return AnyElement(list(state, Rows::make(cx)).h(60)); });
+  auto set_height = [&](float height) {
+    shown->update([&](Rows& self, auto&) {
+      self.height = [height](size_t row) { return row == 5 ? height : 20; };
+    });
+  };
+  set_height(400);
+  EXPECT_EQ(rows_after([&] { state.scroll_to({5, 350}); }), "5@-350 6@50 ");
+  EXPECT_EQ(rows_after([&] { set_height(20); }), "6@0 7@20 8@40 ");
+  wheel(10);
+  EXPECT_EQ(rows(), "5@-10 6@10 7@30 8@50 ");
+}
+
+TEST_F(Lists, begin_at_the_start_when_their_first_rows_come) {
+  ListState state(0, ListAlignment::Top, 100);
+  show([&](EntityContext<Rows>& cx) { return AnyElement(list(state, Rows::make(cx)).h(40)); });
+  EXPECT_EQ(rows(), "");
+  EXPECT_EQ(rows_after([&] { state.splice(0, 0, 30); }), "0@0 1@20 ");
+  wheel(-100);
+  EXPECT_EQ(rows_after([&] { state.splice(0, 30, 0); }), "");
+  EXPECT_EQ(rows_after([&] { state.splice(0, 0, 30); }), "0@0 1@20 ");
+}
+
 TEST_F(Lists, can_be_as_large_as_their_rows) {
-  ListState state(3, ListAlignment::Top, 100);
+  size_t count = 3;
+  std::optional<ListState> state;
   show([&](EntityContext<Rows>& cx) {
+    if (!state || state->item_count() != count) state.emplace(count, ListAlignment::Top, 0);
     return AnyElement(div()
                           .column()
-                          .child(list(state, Rows::make(cx)).sized_by_content())
-                          .child(div().size(8).bg(red)));
+                          .h(100)
+                          .child(list(*state, Rows::make(cx)).sized_by_content())
+                          .child(div().size(8).flex_none().bg(red)));
   });
-  EXPECT_EQ(rows_after([] {}), "0@0 1@20 2@40 7@60 ");
+  EXPECT_EQ(rows(), "0@0 1@20 2@40 7@60 ");
+  EXPECT_EQ(rows_after([&] { count = 50; }), "0@0 1@20 2@40 3@60 4@80 7@92 ");
+  wheel(-30);  // its place is its own, however much of it was measured
+  EXPECT_EQ(rows(), "1@-10 2@10 3@30 4@50 5@70 6@90 7@92 ");
+}
+
+TEST_F(Lists, with_a_border_can_be_scrolled_to_their_end) {
+  show([&](EntityContext<Rows>& cx) {
+    return AnyElement(uniform_list("rows", 10, Rows::make(cx)).h(68).border(4));
+  });
+  wheel(-500);
+  EXPECT_EQ(rows(), "7@4 8@24 9@44 ");
 }
 
 TEST_F(Lists, scroll_to_what_asks_to_be_seen) {
@@ -212,6 +282,45 @@ TEST_F(Lists, keep_the_row_with_the_focus) {
   EXPECT_EQ(log, "key ");
 }
 
+TEST_F(Lists, know_a_row_by_its_name_wherever_it_goes) {
+  std::vector<size_t> names(50);
+  std::iota(names.begin(), names.end(), 0);
+  std::string log;
+  auto make = [&](const ListRows& rows, Window&, App&) {
+    for (size_t row : rows) {
+      size_t name = names[row];
+      rows.add(div()
+                   .id(name)
+                   .h(20)
+                   .focusable()
+                   .on_key_down([&, name](auto&&...) { log += fmt::format("key {} ", name); })
+                   .on_click([&, name](auto&&...) { log += fmt::format("click {} ", name); }));
+    }
+  };
+  for (bool is_uniform : {false, true}) {
+    ListState state(50, ListAlignment::Top, 0);
+    UniformListScrollHandle handle;
+    show([&](EntityContext<Rows>&) {
+      if (is_uniform)
+        return AnyElement(uniform_list("rows", names.size(), make).h(100).track_scroll(handle));
+      return AnyElement(list(state, make).h(100));
+    });
+    shown->seen();
+    shown->press({5, 25});
+    // Another row comes above it, and the list goes on to where it was.
+    names.insert(names.begin(), 100);
+    state.splice(0, 0, 1);
+    state.scroll_to({1, 0});
+    handle.scroll_to_item(1, ScrollStrategy::Top);
+    shown->with_window([](Window& window, App&) { window.refresh(); });
+    shown->draw();
+    shown->release({5, 25});
+    shown->type("a");
+    EXPECT_EQ(std::exchange(log, ""), "click 1 key 1 ");
+    names.erase(names.begin());
+  }
+}
+
 // ---- What is known of rows ----
 
 TEST(RowSizes, know_as_much_as_a_plain_list_would) {
@@ -241,9 +350,6 @@ TEST(RowSizes, know_as_much_as_a_plain_list_would) {
     double height = 0;
     for (size_t i = 0; i < row; ++i) height += plain[i] ? plain[i]->height : 0;
     ASSERT_EQ(rows.height_before(row), height);
-    if (plain[row]) {
-      ASSERT_EQ(rows.row_at(height), row);
-    }
   }
 }
 

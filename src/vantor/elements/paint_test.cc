@@ -49,6 +49,20 @@ TEST(Painting, has_a_picture_for_each_quarter_of_a_pixel_that_a_glyph_begins_at)
   }
 }
 
+TEST(Painting, sets_accents_at_their_height) {
+  const LineLayout layout{
+      .font_size = 10,
+      .width = 5,
+      .ascent = 8,
+      .descent = 2,
+      .runs = {{FontId{1}, {{.id = GlyphId{'A'}}, {.id = GlyphId{'`'}, .position = {0, -3}}}}},
+      .len = 3};
+  const ShapedLine line{.text = "A\u0300", .layout = std::make_shared<const LineLayout>(layout)};
+  ShownView<Painting> shown(
+      [&](Window& window) { EXPECT_TRUE(window.paint_line(line, {10, 20}, 10)); });
+  EXPECT_EQ(shown.seen(), "text 10,28 A\ntext 10,25 `\n");
+}
+
 TEST(Painting, forgets_glyphs_that_nobody_shows) {
   uint32_t first = 0x4E00;
   ShownView<Painting> shown([&](Window& window) {

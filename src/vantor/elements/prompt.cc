@@ -145,7 +145,8 @@ base::Receiver<size_t> open_prompt(Window& window, App& app, const PromptRequest
         "internal error: entered unreachable code: Re-entrant window prompting is not "
         "supported by VANTOR");
   Scoped busy(slot.in_use, true);
-  if (slot.builder) return prompt_in_window(slot.builder, request, window, app);
+  // A copy: it may set another one.
+  if (PromptBuilder builder = slot.builder) return prompt_in_window(builder, request, window, app);
   auto native = window.platform_window->prompt(request.level, request.message, request.detail,
                                                request.answers);
   return native ? std::move(*native)

@@ -10,17 +10,22 @@ namespace {
 
 struct Page {
   FocusHandle field;
+  FocusHandle sheet;
+  bool shows_sheet = false;
   std::string log;
-  explicit Page(EntityContext<Page>& cx) : field(cx.app().new_focus_handle()) {}
+  explicit Page(EntityContext<Page>& cx)
+      : field(cx.app().new_focus_handle()), sheet(cx.app().new_focus_handle()) {}
   AnyElement render(Window&, EntityContext<Page>& cx) {
     auto note = [&](const char* text) {
       return cx.listener([text](Page& self, const auto&, Window&, auto&) { self.log += text; });
     };
-    return div()
-        .size_full()
-        .track_focus(field)
-        .on_key_down(note("key "))
-        .on_mouse_down(MouseButton::Left, note("press "));
+    Div& page = div()
+                    .size_full()
+                    .track_focus(field)
+                    .on_key_down(note("key "))
+                    .on_mouse_down(MouseButton::Left, note("press "));
+    if (shows_sheet) page.child(div().track_focus(sheet));
+    return page;
   }
 };
 
@@ -89,6 +94,20 @@ TEST_F(Prompts, keep_the_window_behind_them_from_all_input) {
   EXPECT_EQ(read_log(), "key ");
 }
 
+TEST_F(Prompts, keep_the_keys_from_what_opens_behind_them) {
+  auto answer = ask("Sure?", {"Yes", "Cancel"});
+  FocusHandle sheet = shown.update([](Page& page, auto& cx) {
+    page.shows_sheet = true;
+    cx.notify();
+    return page.sheet;
+  });
+  shown.with_window([&](Window& window, App&) { window.focus(sheet); });
+  shown.type("escape");
+  ASSERT_FALSE(shown.with_window([](Window& window, App&) { return window.has_prompt(); }));
+  EXPECT_EQ(answer.recv(), 1u);
+  EXPECT_TRUE(shown.with_window([&](Window& window, App&) { return window.is_focused(sheet); }));
+}
+
 TEST_F(Prompts, are_answered_by_the_keyboard) {
   auto answer = ask("Sure?", {"Yes", "No"});
   shown.type("tab");
@@ -116,16 +135,17 @@ TEST_F(Prompts, a_second_one_takes_the_place_of_the_first) {
 }
 
 TEST_F(Prompts, can_be_the_applications_own) {
+  const std::string title = "The application's own way to ask: ";
   set_prompt_builder(
-      [](const PromptRequest& request, PromptHandle handle, Window& window, App& app) {
-        return build_fallback_prompt(
-            {request.level, "Own: " + request.message, {}, request.answers}, std::move(handle),
-            window, app);
+      [title](const PromptRequest& request, PromptHandle handle, Window& window, App& app) {
+        set_prompt_builder(build_fallback_prompt, app);  // only this once
+        return build_fallback_prompt({request.level, title + request.message, {}, request.answers},
+                                     std::move(handle), window, app);
       },
       *shown.app);
   shown.system->shows_prompts = true;
   auto answer = ask("Sure?", {"Yes"});
-  EXPECT_NE(shown.seen().find("Own: Sure?"), std::string::npos);
+  EXPECT_NE(shown.seen().find(title + "Sure?"), std::string::npos);
 
   set_prompt_builder(
       [](const PromptRequest& request, PromptHandle, Window& window, App& app) -> PromptView {

@@ -116,18 +116,4 @@ double RowSizes::height_before(size_t row) const {
   return part.top + part.height_of_first(row - part.start);
 }
 
-size_t RowSizes::row_at(double height) const {
-  auto next = std::ranges::upper_bound(parts_, height, {}, &Part::top);
-  // Of the parts that begin there, the last one: unmeasured ones have no height.
-  if (next == parts_.begin()) return 0;
-  const Part& part = *(next - 1);
-  if (part.sizes.empty()) return part.start;
-  height -= part.top;
-  for (size_t i = 0; i < part.sizes.size(); ++i) {
-    if (height < part.sizes[i].height) return part.start + i;
-    height -= part.sizes[i].height;
-  }
-  return part.end();
-}
-
 }  // namespace vantor

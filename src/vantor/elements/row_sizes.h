@@ -23,10 +23,6 @@ class RowSizes {
   std::optional<Size> size(size_t row) const;
   /// Of the measured rows before this one.
   double height_before(size_t row) const;
-  double total_height() const { return height_before(count()); }
-  /// The measured row at this distance from the start of the first one; the next one behind
-  /// the last.
-  size_t row_at(double height) const;
 
  private:
   /// Rows that follow each other and are all measured, or all not.

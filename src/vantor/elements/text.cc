@@ -71,7 +71,8 @@ void TextElement::shape(const Room& room, Window& window) {
     LineWrapperHandle wrapper;
     if (truncate_width) {
       wrapper = window.text_system.line_wrapper(style_->font, font_size_);
-      shown = wrapper->truncate_line(shown, *truncate_width, *style_->text_overflow, runs);
+      auto layout = window.text_system.layout_line(shown, font_size_, runs);
+      shown = wrapper->truncate_line(shown, *layout, *truncate_width, *style_->text_overflow, runs);
     }
     window.text_system.shape_text(shown, font_size_, runs, room.wrap_width, style_->line_clamp,
                                   lines);

@@ -21,6 +21,8 @@ class TextLayout {
   /// Bytes of the text, as far as it wasn't cut short.
   size_t len() const { return drawn().len; }
 
+  // These take every line to begin at the left edge, whatever the alignment.
+
   /// The corner above the character, in the window; none behind the end of the text.
   std::optional<Point> position_for_index(size_t index) const;
   /// The character at a place of the window, or else the nearest end of a line.

@@ -7,9 +7,9 @@ namespace vantor {
 namespace {
 
 /// A row number, from below 0 to behind the end.
-size_t row_number(float value, size_t count) {
+size_t row_number(double value, size_t count) {
   if (!(value > 0)) return 0;
-  return value >= static_cast<float>(count) ? count : static_cast<size_t>(value);
+  return value >= static_cast<double>(count) ? count : static_cast<size_t>(value);
 }
 
 Bounds inside_border(const Bounds& bounds, const Style& style, const Window& window) {
@@ -23,10 +23,10 @@ Bounds inside_border(const Bounds& bounds, const Style& style, const Window& win
 Size UniformList::measure_one(std::optional<float> width, Window& window, App& app) {
   if (count_ == 0) return {};
   size_t row = std::min(measured_item_, count_ - 1);
-  Scoped path = window.enter(row);
   ArenaList<AnyElement> rows;
   render_(ListRows(row, row + 1, rows), window, app);
   if (rows.empty()) return {};
+  Scoped path = window.enter_row(*rows.begin(), row);
   Available across = width ? Available::exactly(*width) : Available::min_content();
   return (*rows.begin()).layout_as_root({across, Available::min_content()}, window, app);
 }
@@ -105,8 +105,10 @@ void UniformList::carry_out_request(const Edges& padding, float height, Point& o
 void UniformList::place_rows(const Bounds& inside, const Edges& padding, Point offset,
                              Window& window, App& app) {
   const float item = item_size_.height;
-  const size_t first = row_number(std::floor(-(padding.top + offset.y) / item), count_);
-  const size_t end = row_number(std::ceil((inside.size.height - offset.y) / item), count_);
+  // A million rows reach further than a float counts pixels.
+  const double scrolled = -offset.y;
+  const size_t first = row_number(std::floor((scrolled - padding.top) / item), count_);
+  const size_t end = row_number(std::ceil((scrolled + inside.size.height) / item), count_);
   const bool flipped = handle_ && handle_->state_->flipped;
   const size_t first_row = flipped ? count_ - end : first;
   const size_t end_row = flipped ? count_ - first : end;
@@ -120,9 +122,10 @@ void UniformList::place_rows(const Bounds& inside, const Edges& padding, Point o
   render_(ListRows(first_row, end_row, rows), window, app);
   size_t row = first_row;
   for (const AnyElement& element : rows) {
-    Scoped path = window.enter(row);
+    Scoped path = window.enter_row(element, row);
     size_t place = flipped ? count_ - 1 - row : row;
-    element.prepaint_as_root(origin + Point{0, static_cast<float>(place) * item},
+    auto top = static_cast<float>(static_cast<double>(place) * item - scrolled);
+    element.prepaint_as_root({origin.x, inside.top() + padding.top + top},
                              {Available::exactly(width), Available::exactly(item)}, window, app);
     content_.push_back(element_arena(), element);
     ++row;

@@ -40,7 +40,9 @@ Gallery::Gallery(Context& cx, Window& window)
         return self.update(app, [](Gallery&, Context& cx) { cx.notify(); }).has_value();
       })),
       name_(cx.app().create_entity<TextInput>()),
-      city_(cx.app().create_entity<TextInput>()) {}
+      city_(cx.app().create_entity<TextInput>()) {
+  window.focus(focus_);
+}
 
 std::span<const std::string_view> Gallery::pages() {
   static constexpr std::string_view names[] = {"Boxes", "Grid",    "Text",     "Painting",

@@ -35,6 +35,9 @@ class GalleryTest : public testing::Test {
 };
 
 TEST_F(GalleryTest, turns_pages) {
+  find("Growing and shrinking");
+  shown_.type("ctrl-tab");
+  find("Four columns, one cell over two");
   std::string last;
   for (std::string_view page : Gallery::pages()) {
     shown_.click(find(page));
@@ -59,6 +62,9 @@ TEST_F(GalleryTest, composes_text) {
   shown_.type("backspace");
   shown_.type("backspace");
   find("an");
+  // The end of a long text can be seen.
+  shown_.system->input_handler->insert_text(std::nullopt, std::string(100, 'x') + "end");
+  EXPECT_NE(shown_.seen().find("xend\n"), std::string::npos);
 
   shown_.type("ctrl-k");
   find("Waiting: ctrl-k");

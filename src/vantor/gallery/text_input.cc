@@ -51,6 +51,8 @@ AnyElement TextInput::render(Window& window, Context& cx) {
   return div()
       .track_focus(focus_)
       .relative()
+      .row()
+      .justify_content(AlignContent::End)
       .w(320)
       .px(8)
       .py(5)
@@ -67,7 +69,8 @@ AnyElement TextInput::render(Window& window, Context& cx) {
         self.text_.resize(base::cut_utf8(self.text_, self.text_.size() - 1).size());
         cx.notify();
       }))
-      .child(line.track_layout(layout_))
+      .child(div().flex_none().child(line.track_layout(layout_)))
+      .child(div().flex_1())  // a short text stands at the left, of a long one the end is seen
       .child(caret.absolute().inset(0));
 }
 

@@ -32,8 +32,37 @@ float LineWrapper::measure(char32_t character) const {
   return platform_->layout_line(text, font_size, {&run, 1}).width;
 }
 
-std::string_view LineWrapper::truncate_line(std::string_view line, float width,
-                                            std::string_view suffix, std::vector<TextRun>& runs) {
+size_t LineWrapper::find_cut(const LineLayout& layout, float width, float suffix_width) {
+  clusters_.clear();
+  float start = 0;
+  auto end_cluster = [&](float x) {
+    if (!clusters_.empty()) clusters_.back().width = x - start;
+    start = x;
+  };
+  for (const ShapedRun& run : layout.runs) {
+    for (const ShapedGlyph& glyph : run.glyphs) {
+      if (!clusters_.empty() && clusters_.back().index == glyph.index) continue;
+      end_cluster(glyph.position.x);
+      clusters_.push_back({glyph.index});
+    }
+  }
+  end_cluster(layout.width);
+  std::ranges::sort(clusters_, {}, &Cluster::index);  // some scripts run to the left
+
+  size_t cut = 0;
+  float width_so_far = 0;
+  for (const Cluster& cluster : clusters_) {
+    if (width_so_far + suffix_width >= width) break;
+    cut = cluster.index;
+    width_so_far += cluster.width;
+  }
+  return cut;
+}
+
+std::string_view LineWrapper::truncate_line(std::string_view line, const LineLayout& layout,
+                                            float width, std::string_view suffix,
+                                            std::vector<TextRun>& runs) {
+  if (std::floor(layout.width) <= width) return line;
   float suffix_width = 0;
   for (std::string_view rest = suffix; !rest.empty();) {
     base::DecodedChar character = base::decode_char(rest);
@@ -41,29 +70,19 @@ std::string_view LineWrapper::truncate_line(std::string_view line, float width,
     rest.remove_prefix(character.length);
   }
 
-  size_t cut = 0;  // the last place that leaves room for the suffix
-  float width_so_far = 0;
-  for (size_t index = 0; index < line.size();) {
-    if (width_so_far + suffix_width < width) cut = index;
-    base::DecodedChar character = base::decode_char(line.substr(index));
-    width_so_far += width_for_char(character.code);
-    index += character.length;
-    if (std::floor(width_so_far) <= width) continue;
-
-    size_t left = cut;
-    auto last = std::ranges::find_if(runs, [&](const TextRun& run) {
-      if (run.len > left) return true;
-      left -= run.len;
-      return false;
-    });
-    if (last != runs.end()) {
-      last->len = left + suffix.size();
-      runs.erase(last + 1, runs.end());
-    }
-    truncated_.assign(line.substr(0, cut)).append(suffix);
-    return truncated_;
+  const size_t cut = find_cut(layout, width, suffix_width);
+  size_t left = cut;
+  auto last = std::ranges::find_if(runs, [&](const TextRun& run) {
+    if (run.len > left) return true;
+    left -= run.len;
+    return false;
+  });
+  if (last != runs.end()) {
+    last->len = left + suffix.size();
+    runs.erase(last + 1, runs.end());
   }
-  return line;
+  truncated_.assign(line.substr(0, cut)).append(suffix);
+  return truncated_;
 }
 
 }  // namespace vantor

@@ -24,17 +24,26 @@ class LineWrapper {
 
   float width_for_char(char32_t character);
 
-  /// The line itself if it fits; else as much of its start as leaves room for `suffix`,
-  /// and that, good until the next call. `runs` are cut with it.
-  std::string_view truncate_line(std::string_view line, float width, std::string_view suffix,
-                                 std::vector<TextRun>& runs);
+  /// The line itself if it fits, by its `layout`; else as much of its start as leaves room
+  /// for `suffix`, and that, good until the next call. `runs` are cut with it.
+  std::string_view truncate_line(std::string_view line, const LineLayout& layout, float width,
+                                 std::string_view suffix, std::vector<TextRun>& runs);
 
  private:
+  /// What is drawn as one: a letter with its accents, or joined emoji.
+  struct Cluster {
+    size_t index = 0;
+    float width = 0;
+  };
+
   float measure(char32_t character) const;
+  /// Where to cut a line that is then followed by something so wide.
+  size_t find_cut(const LineLayout& layout, float width, float suffix_width);
 
   const std::shared_ptr<PlatformTextSystem> platform_;
   std::array<float, 128> ascii_widths_;  // below 0: not measured yet
   std::unordered_map<char32_t, float> other_widths_;
+  std::vector<Cluster> clusters_;
   std::string truncated_;
 };
 

@@ -30,7 +30,7 @@ std::vector<WrapBoundary> compute_wrap_boundaries(const LineLayout& layout, std:
   bool seen_word = false;
   char32_t previous = 0;
 
-  // The glyph that is looked at, and where the one after it begins.
+  // The first glyph of a character, and where the next character begins.
   auto look_at = [&](const Break& glyph, size_t index, float next_x) {
     char32_t character = base::decode_char(text.substr(std::min(index, text.size()))).code;
     if (character == '\n') return true;
@@ -54,6 +54,8 @@ std::vector<WrapBoundary> compute_wrap_boundaries(const LineLayout& layout, std:
   for (size_t run_ix = 0; run_ix < layout.runs.size(); ++run_ix) {
     const auto& glyphs = layout.runs[run_ix].glyphs;
     for (size_t glyph_ix = 0; glyph_ix < glyphs.size(); ++glyph_ix) {
+      // A letter keeps its accents.
+      if (glyph && glyphs[glyph_ix].index == index) continue;
       float x = glyphs[glyph_ix].position.x;
       if (glyph && !look_at(*glyph, index, x)) return boundaries;
       glyph = {{run_ix, glyph_ix}, x};

@@ -137,11 +137,31 @@ TEST_F(Wrapping, truncates_a_line_with_its_runs) {
   LineWrapperHandle wrapper = text_system.line_wrapper({}, 10);
   for (const Case& c : cases) {
     std::vector<TextRun> runs = {{.len = 2}, {.len = c.text.size() - 2}};
-    EXPECT_EQ(wrapper->truncate_line(c.text, c.width, c.suffix, runs), c.result);
+    auto layout = text_system.layout_line(c.text, 10, runs);
+    EXPECT_EQ(wrapper->truncate_line(c.text, *layout, c.width, c.suffix, runs), c.result);
     std::vector<size_t> lengths;
     for (const TextRun& run : runs) lengths.push_back(run.len);
     EXPECT_EQ(lengths, c.runs) << c.text << " in " << c.width;
   }
+}
+
+TEST_F(Wrapping, keeps_together_what_is_drawn_as_one) {
+  // Three times a letter with an accent, as fonts draw it: two glyphs for three bytes.
+  const std::string_view text = "e\u0301e\u0301e\u0301";
+  LineLayout layout{.width = 15, .runs = {{}}, .len = text.size()};
+  for (size_t letter = 0; letter < 3; ++letter) {
+    float x = 5 * static_cast<float>(letter);
+    for (float offset : {0, 3})
+      layout.runs[0].glyphs.push_back({.position = {x + offset, 0}, .index = 3 * letter});
+  }
+  EXPECT_THAT(compute_wrap_boundaries(layout, text, 4, 9),
+              ElementsAre(WrapBoundary{0, 2}, WrapBoundary{0, 4}));
+
+  // The accents by themselves would be as wide as the letters.
+  LineWrapperHandle wrapper = text_system.line_wrapper({}, 10);
+  std::vector<TextRun> runs = {{.len = text.size()}};
+  EXPECT_EQ(wrapper->truncate_line(text, layout, 15, "…", runs), text);
+  EXPECT_EQ(wrapper->truncate_line(text, layout, 14, "…", runs), "e\u0301…");
 }
 
 TEST_F(Wrapping, measures_each_character_once) {

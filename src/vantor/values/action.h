@@ -39,9 +39,12 @@ class UiAction {
   /// The command itself; it must be an `A`.
   template <ActionType A>
   const A& as() const {
-    static constexpr A empty{};
-    if constexpr (std::is_empty_v<A>) return empty;
-    return *static_cast<const A*>(data_.get());
+    if constexpr (std::is_empty_v<A>) {
+      static constexpr A empty{};
+      return empty;
+    } else {
+      return *static_cast<const A*>(data_.get());
+    }
   }
 
   friend bool operator==(const UiAction& a, const UiAction& b) {

@@ -1,7 +1,5 @@
 #include "vantor/window/cached_view.h"
 
-#include <algorithm>
-
 #include "vantor/window/window.h"
 
 namespace vantor {
@@ -47,13 +45,12 @@ void ViewElement::prepaint(const Bounds& bounds, Window& window, App& app) {
 
 bool ViewElement::can_reuse(const CachedViewState& last, const Bounds& bounds,
                             const Window& window) const {
-  auto changed = [&](EntityId entity) { return std::ranges::binary_search(last.entities, entity); };
   return last.prepainted.frame + 1 == window.frame_number_ &&
          last.painted.frame + 1 == window.frame_number_ && last.bounds == bounds &&
          last.content_mask == window.content_mask_ && last.rem_size == window.rem_size_ &&
          last.opacity == window.opacity_ && last.text_style == *window.text_style_ &&
          last.cache_revision == view_.cache_revision && !window.refreshing &&
-         std::ranges::none_of(window.dirty_views_, changed) &&
+         !window.has_changed(last.entities) &&
          last.prepainted.range.fits(window.rendered_prepaint_) &&
          last.painted.range.fits(window.rendered_paint_);
 }
@@ -62,11 +59,13 @@ void ViewElement::render_alone(CachedViewState& state, const Bounds& bounds, Win
                                App& app) {
   Scoped refreshing(window.refreshing, window.refreshing || view_.refresh_children);
   PrepaintPosition start = window.prepaint_position();
-  size_t first_read = app.begin_accessed_part();
-  content_ = view_.render(view_, window, app);
   AvailableSpace space{Available::exactly(bounds.size.width),
                        Available::exactly(bounds.size.height)};
-  content_->prepaint_as_root(bounds.origin, space, window, app);
+  state.entities.clear();
+  app.record_accessed(state.entities, [&] {
+    content_ = view_.render(view_, window, app);
+    content_->prepaint_as_root(bounds.origin, space, window, app);
+  });
 
   state.text_style = window.current_text_style();
   state.cache_revision = view_.cache_revision;
@@ -74,9 +73,6 @@ void ViewElement::render_alone(CachedViewState& state, const Bounds& bounds, Win
   state.content_mask = window.content_mask();
   state.rem_size = window.rem_size();
   state.opacity = window.opacity();
-  std::span<const EntityId> read = app.accessed_entities().subspan(first_read);
-  state.entities.assign(read.begin(), read.end());
-  std::ranges::sort(state.entities);
   state.prepainted = {{start, window.prepaint_position()}, window.frame_number_};
   state.painted = {};
 }
@@ -92,7 +88,7 @@ void ViewElement::paint(const Bounds&, Window& window, App& app) {
     PaintPosition start = window.paint_position();
     if (content_) {
       Scoped refreshing(window.refreshing, window.refreshing || view_.refresh_children);
-      content_->paint(window, app);
+      app.record_accessed(state.entities, [&] { content_->paint(window, app); });
     } else {
       window.reuse_paint(state.painted.range);
     }

@@ -47,12 +47,14 @@ void Window::draw(App& app) {
   invalidator->draw_phase = DrawPhase::Prepaint;
   content_mask_ = {{0, 0}, viewport_size_};
   shown_tooltip_.reset();
+  HitboxId first_new{next_hitbox_};
   AnyElement root(*root_view_);
   root.prepaint_as_root({0, 0}, exactly(viewport_size_), *this, app);
   prepaint_deferred(app);
   std::optional<AnyElement> overlay = prepaint_overlay(app);
   rendered_prepaint_ = prepaint_position();
   find_hovered(*next_frame_);
+  bool hover_is_outdated = is_reused_hover_outdated(first_new);
 
   invalidator->draw_phase = DrawPhase::Paint;
   root.paint(*this, app);
@@ -83,6 +85,8 @@ void Window::draw(App& app) {
 
   // What the listeners change now belongs to the next frame.
   invalidator->draw_phase = DrawPhase::None;
+  if (hover_is_outdated) refresh();
+  keep_focus_in_prompt(app);
   update_cursor(app);
   tell_focus(was_active, app);
 }
@@ -110,6 +114,15 @@ void Window::find_dirty_views() {
     }
   }
   invalidator->dirty_entities.clear();
+  // What a deferred element read is the business of the view that deferred it.
+  for (const DeferredDraw& draw : rendered_frame_->deferred_draws) {
+    if (has_changed(draw.entities)) add(draw.view);
+  }
+}
+
+bool Window::has_changed(const std::vector<EntityId>& entities) const {
+  return std::ranges::any_of(
+      dirty_views_, [&](EntityId view) { return std::ranges::binary_search(entities, view); });
 }
 
 void Window::check_atlas() {
@@ -120,11 +133,22 @@ void Window::check_atlas() {
 }
 
 void Window::find_hovered(const Frame& frame) {
+  std::swap(last_hit_test_, mouse_hit_test_);
   if (hovered_) {
     hit_test(frame.hitboxes, mouse_position_, mouse_hit_test_);
   } else {
     mouse_hit_test_ = {};
   }
+}
+
+/// Whether something came between the pointer and a view that was taken over from the last
+/// frame, or went: its elements look as if nothing had.
+bool Window::is_reused_hover_outdated(HitboxId first_new) const {
+  if (mouse_hit_test_ == last_hit_test_) return false;
+  return std::ranges::any_of(next_frame_->hitboxes, [&](const Hitbox& hitbox) {
+    return hitbox.id < first_new &&
+           last_hit_test_.is_hovered(hitbox.id) != mouse_hit_test_.is_hovered(hitbox.id);
+  });
 }
 
 // ---- Deferred elements ----
@@ -147,9 +171,11 @@ void Window::prepaint_deferred(App& app) {
     PrepaintPosition start = prepaint_position();
     if (draw.element) {
       Scoped style(text_style_, draw.text_style);
-      draw.element->prepaint_at(draw.origin, *this, app);
+      app.record_accessed(draw.entities,
+                          [&] { draw.element->prepaint_at(draw.origin, *this, app); });
     } else {
       reuse_prepaint(draw.prepaint_range);
+      app.extend_accessed(draw.entities);
     }
     if (next_frame_->deferred_draws.size() != count)
       base::fatal("cannot call defer_draw during deferred drawing");
@@ -166,7 +192,7 @@ void Window::paint_deferred(App& app) {
     PaintPosition start = paint_position();
     if (draw.element) {
       Scoped style(text_style_, draw.text_style);
-      draw.element->paint(*this, app);
+      app.record_accessed(draw.entities, [&] { draw.element->paint(*this, app); });
     } else {
       reuse_paint(draw.paint_range);
     }

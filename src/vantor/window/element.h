@@ -66,6 +66,8 @@ class AnyElement {
   template <class V>
   AnyElement(const Entity<V>& view) : AnyElement(AnyView(view)) {}
 
+  /// The name among its siblings, if it has one.
+  const ElementId* id() const { return element_->element_id(); }
   LayoutId request_layout(Window& window, App& app) const;
   /// Lays out the element by itself, in logical pixels. Again only for another space.
   Size layout_as_root(const AvailableSpace& space, Window& window, App& app) const;

@@ -132,6 +132,8 @@ struct DeferredDraw {
   ElementPath path;
   const TextStyle* text_style = nullptr;
 
+  /// What was read for it, sorted.
+  std::vector<EntityId> entities;
   PrepaintRange prepaint_range;
   PaintRange paint_range;
 };

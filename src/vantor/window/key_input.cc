@@ -21,15 +21,13 @@ void Window::dispatch_key_event(const InputEvent& event, App& app) {
     caps_lock_ = change->caps_lock;
   }
   if (invalidator->dirty && invalidator->urgent) {
-    draw(app);
-    reset_element_arena();
+    draw_for_keys(app);
   } else if (invalidator->dirty) {
     invalidator->urgent = true;
   }
 
-  const KeyDispatchTree& tree = rendered_frame_->dispatch_tree;
-  NodePath path = tree.dispatch_path(key_target(focus_id));
-  std::vector<KeyContext> contexts = tree.context_stack(path);
+  NodePath path = rendered_frame_->dispatch_tree.dispatch_path(key_target(focus_id));
+  std::vector<KeyContext> contexts = rendered_frame_->dispatch_tree.context_stack(path);
   std::optional<Keystroke> keystroke = keystroke_of(event);
   if (keystroke && std::holds_alternative<KeyPress>(event))
     app.keystroke_interceptors.notify({*keystroke, std::nullopt, contexts}, *this, app);
@@ -42,10 +40,14 @@ void Window::dispatch_key_event(const InputEvent& event, App& app) {
   if (pending_ && (!pending_->focus || pending_->focus == focus_id))
     begun = std::move(pending_->keystrokes);
   pending_.reset();
-  DispatchResult match = tree.dispatch_key(app.keymap(), std::move(begun), *keystroke, path);
+  DispatchResult match =
+      rendered_frame_->dispatch_tree.dispatch_key(app.keymap(), std::move(begun), *keystroke, path);
   if (!match.replay.empty()) {
     replay_pending_keystrokes(match.replay, app);
     app.propagate_event = true;
+    // The new key is for whoever has the focus after that.
+    path = rendered_frame_->dispatch_tree.dispatch_path(key_target(focus_id));
+    match = rendered_frame_->dispatch_tree.dispatch_key(app.keymap(), {}, *keystroke, path);
   }
   if (!match.pending.empty()) {
     wait_for_more_keystrokes(std::move(match.pending), app);
@@ -62,6 +64,11 @@ void Window::dispatch_key_event(const InputEvent& event, App& app) {
   }
   dispatch_key_event_on_path(event, path, std::move(match.context_stack), app);
   pending_input_.notify(*this, app);
+}
+
+void Window::draw_for_keys(App& app) {
+  draw(app);
+  reset_element_arena();
 }
 
 std::optional<Keystroke> Window::keystroke_of(const InputEvent& event) {
@@ -110,24 +117,29 @@ void Window::flush_pending_keystrokes(App& app) {
 }
 
 void Window::replay_pending_keystrokes(const std::vector<Replay>& items, App& app) {
-  const DispatchNodeId target = key_target(focus_id);
-  const NodePath path = rendered_frame_->dispatch_tree.dispatch_path(target);
   for (const Replay& item : items) {
-    InputEvent event = KeyPress{.keystroke = item.keystroke};
-    app.propagate_event = true;
-    for (const KeyBinding& binding : item.bindings) {
-      dispatch_action_on_node(target, binding.action, app);
-      if (app.propagate_event) continue;
-      notify_keystroke_observers(event, &binding.action, {}, app);
-      break;
-    }
-    if (app.propagate_event) dispatch_key_listeners(event, path, app);
-    if (!app.propagate_event || !item.keystroke.key_char) continue;
-    if (const TextField* field = rendered_frame_->text_field()) {
-      field->update(*this, app, [&](TextInputHandler& input) {
-        input.insert_text(std::nullopt, *item.keystroke.key_char);
-      });
-    }
+    std::optional<FocusId> focus = focus_id;
+    replay_keystroke(item, app);
+    if (focus_id != focus) draw_for_keys(app);  // the next one goes to the new place
+  }
+}
+
+void Window::replay_keystroke(const Replay& item, App& app) {
+  const DispatchNodeId target = key_target(focus_id);
+  InputEvent event = KeyPress{.keystroke = item.keystroke};
+  app.propagate_event = true;
+  for (const KeyBinding& binding : item.bindings) {
+    dispatch_action_on_node(target, binding.action, app);
+    if (app.propagate_event) continue;
+    notify_keystroke_observers(event, &binding.action, {}, app);
+    return;
+  }
+  dispatch_key_listeners(event, rendered_frame_->dispatch_tree.dispatch_path(target), app);
+  if (!app.propagate_event || !item.keystroke.key_char) return;
+  if (const TextField* field = rendered_frame_->text_field()) {
+    field->update(*this, app, [&](TextInputHandler& input) {
+      input.insert_text(std::nullopt, *item.keystroke.key_char);
+    });
   }
 }
 

@@ -62,7 +62,8 @@ WindowCallbacks callbacks_of(const Window& window, App& app) {
           [tell] {
             return tell(
                 [](Window& window, App& app) {
-                  return !window.on_should_close || window.on_should_close(window, app);
+                  auto ask = window.on_should_close;  // a copy: it may replace itself
+                  return !ask || ask(window, app);
                 },
                 true);
           },

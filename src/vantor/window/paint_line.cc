@@ -141,7 +141,7 @@ base::Result<> LinePainter::paint_glyph(FontId font, const ShapedGlyph& glyph, P
   bool is_known = largest_glyph_ != Size();
   if (is_known && Bounds{line_origin, largest_glyph_}.intersect(window_.content_mask()).is_empty())
     return {};
-  Point place = line_origin + Point{0, baseline_};
+  Point place = line_origin + Point{0, baseline_ + glyph.position.y};
   return glyph.is_emoji ? window_.paint_emoji(place, font, glyph.id, layout_.font_size)
                         : window_.paint_glyph(place, font, glyph.id, layout_.font_size, color_);
 }

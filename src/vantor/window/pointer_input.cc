@@ -13,7 +13,8 @@ struct DraggedFiles {
 };
 
 void begin_file_drag(const FileDragging& event, App& app) {
-  if (app.active_drag) return;
+  // Files that another program let go without a word make way for the new ones.
+  if (app.active_drag && !app.active_drag->value_as<ExternalPaths>()) return;
   app.active_drag = std::make_shared<ActiveDrag>(
       ActiveDrag{.type = type_id<ExternalPaths>,
                  .value = std::make_shared<const ExternalPaths>(event.files),
@@ -67,7 +68,6 @@ void Window::dispatch_pointer_event(const InputEvent& event, App& app) {
       },
       event);
 
-  last_hit_test_ = mouse_hit_test_;
   find_hovered(*rendered_frame_);
   if (!(mouse_hit_test_ == last_hit_test_)) update_cursor(app);
 
@@ -91,6 +91,7 @@ void Window::dispatch_pointer_event(const InputEvent& event, App& app) {
 
   if (!app.active_drag) return;
   if (std::holds_alternative<PointerMove>(event)) {
+    app.drag_window = id;
     refresh();  // it follows the pointer
   } else if (std::holds_alternative<ButtonRelease>(event)) {
     app.active_drag = nullptr;

@@ -84,8 +84,8 @@ void Window::reuse_prepaint(const PrepaintRange& range) {
     if (focused && *focused >= base.at[DispatchNodes]) next.focus = focus_id;
   }
 
-  for (const DeferredDraw& old : range.of(last.deferred_draws, DeferredDraws)) {
-    DeferredDraw& draw = next.deferred_draws.emplace_back(old);
+  for (DeferredDraw& old : range.of(last.deferred_draws, DeferredDraws)) {
+    DeferredDraw& draw = next.deferred_draws.emplace_back(std::move(old));
     draw.element.reset();
     draw.text_style = nullptr;
     draw.parent_node =

@@ -140,7 +140,7 @@ bool Window::lies_behind_prompt(FocusId focus) const {
 
 void Window::show_prompt(const AnyView& view, const FocusHandle& keys, App& app) {
   std::optional<FocusHandle> previous = prompt_ ? prompt_->previous_focus : focused(app);
-  prompt_ = Prompt{view, std::move(previous)};
+  prompt_ = Prompt{view, keys, std::move(previous)};
   focus(keys);
   refresh();
 }
@@ -151,6 +151,14 @@ void Window::close_prompt(const AnyEntity& view) {
   prompt_.reset();
   if (previous) focus(*previous);
   refresh();
+}
+
+void Window::keep_focus_in_prompt(App& app) {
+  if (!prompt_) return;
+  std::optional<FocusId> drawn = rendered_frame_->focus;
+  if (drawn && !lies_behind_prompt(*drawn)) return;
+  if (drawn) prompt_->previous_focus = focused(app);
+  focus(prompt_->keys);
 }
 
 // ---- Scopes ----

@@ -234,6 +234,10 @@ class Window final : public WindowBase {
 
   /// Elements made within the scope are told apart from those of the same name outside.
   Scoped<OpenPath> enter(const ElementId& id) { return {path_, {path_.path / id}}; }
+  /// For one of many rows: those without a name are told apart by their number.
+  Scoped<OpenPath> enter_row(const AnyElement& row, size_t number) {
+    return {path_, row.id() ? path_ : OpenPath{path_.path / number}};
+  }
   /// What an element remembers from frame to frame under its id. `f(std::optional<S>)`
   /// gets what it gave last, and gives a pair of the result and the state to keep.
   template <class S, class F>
@@ -363,6 +367,7 @@ class Window final : public WindowBase {
 
   struct Prompt {
     AnyView view;
+    FocusHandle keys;
     std::optional<FocusHandle> previous_focus;
   };
   struct PendingKeystrokes {
@@ -387,11 +392,16 @@ class Window final : public WindowBase {
   void move_focus(bool forward);
   bool focus_contains(FocusId outer, FocusId inner) const;
   bool lies_behind_prompt(FocusId focus) const;
+  /// Takes it back from an element that was focused before it was drawn.
+  void keep_focus_in_prompt(App& app);
 
   // draw.cc
   void find_dirty_views();
+  /// One of the entities, or a view in one of them, since the last frame.
+  bool has_changed(const std::vector<EntityId>& entities) const;
   void check_atlas();
   void find_hovered(const Frame& frame);
+  bool is_reused_hover_outdated(HitboxId first_new) const;
   void prepaint_deferred(App& app);
   void paint_deferred(App& app);
   std::optional<AnyElement> prepaint_overlay(App& app);
@@ -422,6 +432,7 @@ class Window final : public WindowBase {
   // key_input.cc
   using NodePath = std::vector<DispatchNodeId>;
   void dispatch_key_event(const InputEvent& event, App& app);
+  void draw_for_keys(App& app);
   std::optional<Keystroke> keystroke_of(const InputEvent& event);
   DispatchNodeId key_target(std::optional<FocusId> focus) const;
   void dispatch_action_on_node(DispatchNodeId node, const UiAction& action, App& app);
@@ -433,6 +444,7 @@ class Window final : public WindowBase {
   void wait_for_more_keystrokes(std::vector<Keystroke> keystrokes, App& app);
   void flush_pending_keystrokes(App& app);
   void replay_pending_keystrokes(const std::vector<Replay>& items, App& app);
+  void replay_keystroke(const Replay& item, App& app);
 
   // paint.cc
   Bounds device_mask() const { return content_mask_ * scale_factor_; }
@@ -452,7 +464,7 @@ class Window final : public WindowBase {
   bool caps_lock_ = false;
   bool default_prevented_ = false;
   HitTest mouse_hit_test_;
-  HitTest last_hit_test_;
+  HitTest last_hit_test_;  // the one before
   std::optional<PendingKeystrokes> pending_;
   /// A modifier that is pressed and let go without another key is a keystroke too.
   Modifiers tapped_modifiers_;
