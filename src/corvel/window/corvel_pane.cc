@@ -79,6 +79,8 @@ void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
     std::shared_ptr<ScreenViewState> screen = history_.take(pane.glass);
     if (active_) history_.keep(active_->glass, std::move(view_));
     view_ = std::move(screen);
+    // What its program copied while nobody looked is old by now.
+    (void)pane.terminal().events().take_clipboard();
   }
   active_ = std::move(pane);
   notice_.reset();

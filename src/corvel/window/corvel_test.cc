@@ -300,6 +300,18 @@ TEST(Corvel, AProgramCopies) {
   terminal.desk.settle();
   ASSERT_TRUE(terminal.desk.platform->clipboard);
   EXPECT_EQ(terminal.desk.platform->clipboard->text(), "copied");
+
+  // A pane that comes back to the window has nothing to say about what was copied since.
+  Pane other(terminal.worker, "p2", "% ");
+  other.print("\x1b]52;c;Y29waWVk\x07");
+  terminal.desk.app->write_to_clipboard(vantor::ClipboardItem::from_text("the user's own"));
+  terminal.desk.press("ctrl-tab", platform::VK_TAB);
+  other.epoch = 2;
+  other.open(1);
+  terminal.desk.settle();
+  other.print("x");
+  terminal.desk.settle();
+  EXPECT_EQ(terminal.desk.platform->clipboard->text(), "the user's own");
 }
 
 TEST(Corvel, TheTerminalFollowsTheSizeOfTheWindowAndOfTheFont) {

@@ -171,14 +171,15 @@ void Window::prepaint_deferred(App& app) {
     PrepaintPosition start = prepaint_position();
     if (draw.element) {
       Scoped style(text_style_, draw.text_style);
-      app.record_accessed(draw.entities,
-                          [&] { draw.element->prepaint_at(draw.origin, *this, app); });
+      app.record_accessed(draw.entities, [&] {
+        draw.element->prepaint_at(draw.origin, *this, app);
+        if (next_frame_->deferred_draws.size() != count)  // `draw` may have moved
+          base::fatal("cannot call defer_draw during deferred drawing");
+      });
     } else {
       reuse_prepaint(draw.prepaint_range);
       app.extend_accessed(draw.entities);
     }
-    if (next_frame_->deferred_draws.size() != count)
-      base::fatal("cannot call defer_draw during deferred drawing");
     draw.prepaint_range = {start, prepaint_position()};
   }
 }
