@@ -224,6 +224,19 @@ TEST_F(ClientStory, TheOnlyShellEndsAndTheBrainIsKilled) {
   EXPECT_TRUE(opens_new_shell());
 }
 
+TEST_F(ClientStory, AShellOutlivesItsConnection) {
+  open_client();
+  enter("mine=yes");
+  // The brain sends its clients away, as if a newer one took over.
+  kill(brain_->id(), SIGUSR1);
+  ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
+  std::this_thread::sleep_for(700ms);  // the message is no answer to what was typed
+  press("Escape");
+  ASSERT_TRUE(sees(prompt_color)) << "not back";
+  enter("echo $mine > shell");
+  EXPECT_EQ(file("shell", "yes\n"), "yes\n");
+}
+
 TEST_F(ClientStory, TheScreenComesBackAfterItWasHidden) {
   open_client();
   std::string window = run("xdotool", {"search", "--name", "ondrel-corvel"});

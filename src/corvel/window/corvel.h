@@ -166,6 +166,9 @@ class Corvel {
 
   void begin_resume(RememberedTerminal remembered, Window& window, Context& cx);
   void fail_resume(Context& cx);
+  bool can_reconnect() const;
+  void reconnect(Window& window, Context& cx);
+  bool has_to_remember() const;
   void remember_active_terminal(Context& cx);
   /// What the next start opens. True when there is nowhere to save it.
   bool save_last_active(const headless::LastActive& what);
@@ -223,7 +226,11 @@ class Corvel {
   // The remembered terminal.
   std::optional<ResumeBinding> pending_resume_;
   vantor::TaskHandle<void> resume_deadline_;
-  std::optional<ActivePaneKey> remembered_;
+  struct Remembered {
+    ActivePaneKey pane;
+    ResumeBinding terminal;
+  };
+  std::optional<Remembered> remembered_;
 };
 
 }  // namespace corvel

@@ -216,6 +216,7 @@ void Corvel::activation_changed(Window& window, Context& cx) {
     changed = discard_selection();
   }
   if (can_use_terminal()) {
+    if (window.is_active()) claim_size();
     auto modes = active_->terminal().lock()->term().mode();
     if (any(modes & brindle_terminal::TermMode::ReportFocusInOut))
       send_pane_command(

@@ -150,7 +150,8 @@ void Corvel::show_notice(std::string text, Context& cx) {
   cx.notify();
 }
 
-void Corvel::go_back_to_terminal(Window&, Context& cx) {
+void Corvel::go_back_to_terminal(Window& window, Context& cx) {
+  if (can_reconnect()) return reconnect(window, cx);
   if (!active_ || !active_->still_attached()) return;
   notice_.reset();
   sync_screen_from_terminal(Sync::Always, cx);

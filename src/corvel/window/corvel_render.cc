@@ -159,7 +159,7 @@ void Corvel::size_grid(Window& window, Context& cx) {
 
 bool Corvel::has_to_note_painted() const {
   if (!can_use_terminal()) return false;
-  return recorder_ || active_->meta.stamp || pending_resume_ || remembered_ != active_->key();
+  return recorder_ || active_->meta.stamp || has_to_remember();
 }
 
 void Corvel::note_painted(Context& cx) {
@@ -167,7 +167,7 @@ void Corvel::note_painted(Context& cx) {
   if (recorder_) recorder_->note_painted(view_->content.rows, active_->row.pane_id);
   if (std::optional<std::uint64_t> stamp = std::exchange(active_->meta.stamp, std::nullopt))
     offer_command({FarCommand::Receipt{*stamp, active_->key()}});
-  if (pending_resume_ || remembered_ != active_->key()) remember_active_terminal(cx);
+  if (has_to_remember()) remember_active_terminal(cx);
 }
 
 // ---- Messages ----
@@ -186,7 +186,7 @@ AnyElement Corvel::render_notice(Window& window, Context& cx) {
                      .on_key_down(call(&Corvel::on_message_key, cx))
                      .child(message_button("new-terminal", "Новый терминал · Enter", window)
                                 .on_click(call(&Corvel::open_new_terminal, cx)));
-  if (active_ && active_->still_attached()) {
+  if (can_reconnect() || (active_ && active_->still_attached())) {
     screen.child(message_button("back-to-terminal", "К терминалу · Esc", window)
                      .on_click(call(&Corvel::go_back_to_terminal, cx)));
   }

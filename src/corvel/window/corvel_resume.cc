@@ -5,6 +5,7 @@
 #include <chrono>
 #include <utility>
 
+#include "corvel/backend/restore_worker.h"
 #include "corvel/profile/warn.h"
 #include "corvel/servers/pool_file.h"
 #include "corvel/window/corvel.h"
@@ -31,6 +32,25 @@ void Corvel::fail_resume(Context& cx) {
   leave_connection("Не удалось восстановить прежний терминал. Выберите сервер.", cx);
 }
 
+/// The connection broke, and the terminal may run on without it.
+bool Corvel::can_reconnect() const {
+  return remembered_ && config_dir_ &&
+         std::holds_alternative<SlotState::Failed>(current_slot().state);
+}
+
+void Corvel::reconnect(Window& window, Context& cx) {
+  notice_.reset();
+  active_.reset();
+  ResumeBinding terminal = remembered_->terminal;
+  WorkerHandle worker = spawn_restore_worker(*config_dir_, terminal);
+  begin_resume({std::move(terminal), std::move(worker)}, window, cx);
+  cx.notify();
+}
+
+bool Corvel::has_to_remember() const {
+  return pending_resume_ || !remembered_ || remembered_->pane != active_->key();
+}
+
 /// The pane that was just painted.
 void Corvel::remember_active_terminal(Context& cx) {
   PaneSlot& slot = current_slot();
@@ -39,15 +59,15 @@ void Corvel::remember_active_terminal(Context& cx) {
                                       active_->row.pane_id);
   if (!shown) return;
   if (!pending_resume_) {
-    remembered_ = active_->key();
     if (!save_last_active(*shown)) warn("could not remember the active terminal");
+    remembered_ = {active_->key(), *std::move(shown)};
     return;
   }
 
   base::Result<PoolConfig> pool =
       config_dir_ ? read_pool_file(*config_dir_) : base::fail(base::ErrorKind::NotFound, "");
   if (!pool || !matches_entry(*pending_resume_, *shown, pool->entries)) return fail_resume(cx);
-  remembered_ = active_->key();
+  remembered_ = {active_->key(), *std::move(shown)};
   slot.worker->keep_reconnecting();
   pending_resume_.reset();
   resume_deadline_ = {};
