@@ -178,7 +178,6 @@ TEST_F(ClientStory, SelectingAcrossLinesThatAreWrapped) {
     copied = run("xclip", {"-selection", "clipboard", "-o"});
     return copied.size() >= 201;
   })) << copied;
-  copied.resize(copied.find_last_not_of(' ') + 1);  // the drag ended behind the text
   EXPECT_EQ(copied, " " + std::string(199, '0') + "7");
 }
 

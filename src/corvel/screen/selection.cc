@@ -22,6 +22,16 @@ bool splits_character(const ScreenRow& row, int column) {
          any(row.cells[column - 1].flags & Flags::Wide);
 }
 
+/// The column behind the last character that isn't blank.
+int end_of_text(const ScreenRow& row) {
+  auto is_blank = [&](const ScreenCell& cell) {
+    bool has_marks = cell.extra && !row.extras[cell.extra - 1].zero_width.empty();
+    return !has_marks && (!cell.character || cell.character == U' ' || cell.character == U'\t');
+  };
+  auto last = std::find_if_not(row.cells.rbegin(), row.cells.rend(), is_blank);
+  return static_cast<int>(row.cells.rend() - last);
+}
+
 /// Appends what can be copied of a row's cells.
 void append_text(const ScreenRow& row, ColumnRange columns, std::string& text) {
   constexpr int tab_stop = 8;
@@ -86,13 +96,11 @@ std::optional<std::string> selection_text_from_rows(const std::optional<ScreenSe
   std::string text;
   for (int row = first; row <= last; ++row) {
     const ScreenRow& content = rows[row];
-    const ColumnRange columns = selected_columns(*selection, row, content);
-    const size_t start = text.size();
-    append_text(content, columns, text);
+    ColumnRange columns = selected_columns(*selection, row, content);
     bool goes_on = content.wraps && !selection->is_block;
     // What lies behind a line's end isn't part of it.
-    if (!goes_on && !selection->is_block && columns.end == std::ssize(content.cells))
-      text.resize(std::max(start, text.find_last_not_of(" \t") + 1));
+    if (!goes_on && !selection->is_block) columns.end = std::min(columns.end, end_of_text(content));
+    append_text(content, columns, text);
     if (row < last && !goes_on) text += '\n';
   }
   if (text.empty()) return std::nullopt;

@@ -56,6 +56,11 @@ Typed Compose::type(xkb_keysym_t symbol, std::string plain) {
   }
 }
 
+std::string Compose::end() {
+  if (state_) xkb_compose_state_reset(state_.get());
+  return std::exchange(pending_, {});
+}
+
 std::string Compose::dead_character(xkb_keysym_t symbol) {
   if (!is_dead(symbol) || !load()) return {};
   // Twice the key is the accent itself; a few have that only with the space bar.

@@ -25,6 +25,8 @@ class Compose {
 
   /// `plain` is what the key types by itself.
   Typed type(xkb_keysym_t symbol, std::string plain);
+  /// Ends what was begun. Returns the accent that waited for the next key.
+  std::string end();
   /// The accent of a dead key; empty for any other key.
   std::string dead_character(xkb_keysym_t symbol);
 

@@ -61,6 +61,7 @@ constexpr Named named_keys[] = {
     {XKB_KEY_Tab, VK_TAB},
     {XKB_KEY_ISO_Left_Tab, VK_TAB},
     {XKB_KEY_Return, VK_RETURN},
+    {XKB_KEY_Linefeed, VK_RETURN},
     {XKB_KEY_KP_Enter, VK_RETURN},
     {XKB_KEY_Escape, VK_ESCAPE},
     {XKB_KEY_space, VK_SPACE},

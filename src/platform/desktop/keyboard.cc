@@ -108,6 +108,27 @@ bool is_extended(int key) {
          key == VK_INSERT || key == VK_DELETE || key == VK_DIVIDE;
 }
 
+void post_characters(const MSG& key, UINT kind, std::string_view text) {
+  for (char16_t unit : base::to_utf16(text)) {
+    MSG character = key;
+    character.message = kind;
+    character.wParam = unit;
+    queue().post_in_front(character);
+  }
+}
+
+bool control_is_on() {
+  return (keyboard->modifiers & ControlMask) && !(keyboard->modifiers & alt_gr);
+}
+
+/// Enter, an arrow, Ctrl+C: the key neither types nor changes what the next one types.
+bool is_command(const MSG& key, xkb_keysym_t symbol) {
+  if (IsModifierKey(symbol)) return false;
+  if (key.message == WM_SYSKEYDOWN || control_is_on()) return true;
+  char32_t character = xkb_keysym_to_utf32(symbol);
+  return (character < ' ' || character == 0x7F) && keyboard->compose.dead_character(symbol).empty();
+}
+
 /// What the key meant when it was pressed: the keyboard may change before its turn comes.
 struct Key {
   XKeyEvent event;
@@ -144,12 +165,19 @@ std::optional<MSG> key_message(const Key& told) {
   auto lparam = static_cast<LPARAM>(details);
   // A character without a key of its own travels in the upper half.
   if (key == VK_PACKET) lparam |= LPARAM{xkb_keysym_to_utf32(told.symbol)} << 32;
-  return MSG{window,
+  MSG result{window,
              message,
              static_cast<WPARAM>(common),
              lparam,
              message_time(event.time),
              {event.x_root, event.y_root}};
+  if (!pressed || !is_command(result, told.symbol)) return result;
+  std::string accent = keyboard->compose.end();
+  if (accent.empty()) return result;
+  // It waited for its letter: now it is typed before the command.
+  post_characters(result, WM_CHAR, accent);
+  queue().post_in_front(result);
+  return std::nullopt;
 }
 
 std::string plain_text(xkb_keysym_t symbol, bool control) {
@@ -174,15 +202,6 @@ xkb_keysym_t symbol_of(UINT virtual_key, xkb_keycode_t place, bool shift, bool t
   if (virtual_key >= VK_NUMPAD0 && virtual_key <= VK_DIVIDE)
     return key_map()->symbol(place, num_lock, keyboard->layout);
   return key_map()->symbol(place, shift, third_level, keyboard->layout);
-}
-
-void post_characters(const MSG& key, UINT kind, std::string_view text) {
-  for (char16_t unit : base::to_utf16(text)) {
-    MSG character = key;
-    character.message = kind;
-    character.wParam = unit;
-    queue().post_in_front(character);
-  }
 }
 
 int copy_text(std::string_view text, char* buffer, int size) {
@@ -332,10 +351,9 @@ BOOL TranslateMessage(const MSG* message) {
   }
   UINT scan_code = HIWORD(static_cast<WPARAM>(message->lParam)) & 0xFF;
   xkb_keycode_t place = key_of(static_cast<UINT>(message->wParam), scan_code);
-  unsigned modifiers = keyboard->modifiers;
-  xkb_keysym_t symbol = key_map()->symbol(place, modifiers, keyboard->layout);
-  bool with_control = (modifiers & ControlMask) && !(modifiers & alt_gr);
-  Typed typed = keyboard->compose.type(symbol, plain_text(symbol, with_control));
+  xkb_keysym_t symbol = key_map()->symbol(place, keyboard->modifiers, keyboard->layout);
+  Typed typed = control_is_on() ? Typed{plain_text(symbol, true)}
+                                : keyboard->compose.type(symbol, plain_text(symbol, false));
   post_characters(*message, typed.is_dead ? WM_DEADCHAR : WM_CHAR, typed.text);
   return !typed.text.empty();
 }

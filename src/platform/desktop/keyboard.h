@@ -42,7 +42,8 @@ inline constexpr UINT MAPVK_VK_TO_CHAR = 2;
 UINT MapVirtualKeyW(UINT key, UINT kind);
 
 /// Posts what the key of a WM_KEYDOWN types, as WM_CHAR or WM_DEADCHAR: one for
-/// each UTF-16 unit, before everything that waits.
+/// each UTF-16 unit, before everything that waits. An accent that still waits for its
+/// letter when a command comes (Enter, Ctrl+C) is a WM_CHAR before that key's message.
 BOOL TranslateMessage(const MSG* message);
 
 using HKL = std::uintptr_t;

@@ -81,6 +81,7 @@ TEST_F(Typing, FollowsTheLayoutAndKeepsLatinKeyCodes) {
        {"key", "108", "key", "39", "key", "39"},
        "ß",
        {'S', 'S'}},
+      {"Linefeed is Enter", {"us"}, {"key", "109"}, "\n", {VK_RETURN}},
   };
   for (const Case& c : cases) {
     use_layout(c.layout);
@@ -90,6 +91,29 @@ TEST_F(Typing, FollowsTheLayoutAndKeepsLatinKeyCodes) {
     std::erase_if(keys, [](int key) { return key == VK_SHIFT || key == VK_MENU; });
     EXPECT_EQ(keys, c.keys) << c.name;
   }
+}
+
+TEST_F(Typing, EndsWhatADeadKeyBeganWithACommand) {
+  window.answers[WM_KEYDOWN] = [&](const MSG& message) {
+    bool is_ours = message.wParam == VK_RETURN || message.wParam == VK_ESCAPE ||
+                   (message.wParam == 'C' && GetKeyState(VK_CONTROL) < 0);
+    if (is_ours) {
+      units += u'!';
+    } else {
+      TranslateMessage(&message);
+    }
+    return 0;
+  };
+  use_layout({"de"});
+  run("xdotool", {"key", "49", "key", "36", "key", "38"});  // ^ Enter a
+  EXPECT_EQ(typed(), "^!a");
+  run("xdotool", {"key", "49", "keydown", "37", "key", "54", "keyup", "37"});  // ^ Ctrl+C
+  EXPECT_EQ(typed(), "^!");
+  run("xdotool", {"key", "49", "keydown", "50", "key", "26", "keyup", "50"});  // ^ Shift+E
+  EXPECT_EQ(typed(), "Ê");
+  use_layout({"us", "-option", "compose:ralt"});
+  run("xdotool", {"key", "108", "key", "Escape", "key", "38", "key", "38"});  // Compose Escape a a
+  EXPECT_EQ(typed(), "!aa");
 }
 
 TEST_F(Typing, AnswersControlVInAnyLayout) {

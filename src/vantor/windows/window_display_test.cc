@@ -337,6 +337,15 @@ TEST_F(WindowsWindowTest, NamesKeysAndTypesWhatNobodyTakes) {
   settle();
   EXPECT_TRUE(field.text.ends_with("é")) << field.text;
   EXPECT_TRUE(events_of<KeyPress>().empty());
+  // Enter types the accent alone, and is a key like any other.
+  run("xdotool", {"key", "21"});
+  settle();
+  events.clear();
+  run("xdotool", {"key", "36"});
+  settle();
+  EXPECT_TRUE(field.text.ends_with("é´")) << field.text;
+  ASSERT_EQ(events_of<KeyPress>().size(), 1u);
+  EXPECT_EQ(describe(events_of<KeyPress>()[0]), "enter:");
 
   takes_input = true;
   field.text.clear();
