@@ -154,9 +154,7 @@ WorkerHandle spawn_local_attach(std::string instance, std::string config_dir) {
 }
 
 std::string local_access_key(const SourceKind& source) {
-  bool is_local =
-      std::holds_alternative<LocalMux>(source) || std::holds_alternative<headless::WslMux>(source);
-  return is_local ? access_key(source) : std::string();
+  return is_local(source) ? access_key(source) : std::string();
 }
 
 WorkerHandle spawn_existing_attach(SourceKind source, std::string config_dir) {

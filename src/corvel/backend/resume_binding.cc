@@ -16,11 +16,6 @@ using headless::SourceKind;
 
 namespace {
 
-bool is_local(const SourceKind& source) {
-  return std::holds_alternative<headless::LocalMux>(source) ||
-         std::holds_alternative<headless::WslMux>(source);
-}
-
 /// Not blank, and without control characters.
 bool is_identity(std::string_view text) {
   if (base::trim(text).empty()) return false;

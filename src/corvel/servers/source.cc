@@ -102,6 +102,10 @@ std::string key(const WslMux& wsl) {
 
 }  // namespace
 
+bool is_local(const SourceKind& source) {
+  return std::holds_alternative<LocalMux>(source) || std::holds_alternative<WslMux>(source);
+}
+
 base::Error invalid_pool_record() {
   return {ErrorKind::InvalidData, 0, "Invalid Corvel server pool record."};
 }

@@ -15,6 +15,9 @@ using headless::SourceKind;
 /// "Invalid Corvel server pool record."
 base::Error invalid_pool_record();
 
+/// A brain on this machine, or in a WSL distribution on it.
+bool is_local(const SourceKind& source);
+
 /// Every source is checked before it is stored or connected to. The error is a text
 /// for the user.
 base::Result<> validate_source(const SourceKind& source);

@@ -15,7 +15,7 @@ using Reason = std::optional<std::string>;
 void MuxConnection::read(const Weak& connection, FrameReader reader) {
   // A long frame on a slow link holds up every answer behind it. Its parts are signs of
   // life, too.
-  auto part_came = [&connection] {
+  const std::function<void()> part_came = [&connection] {
     if (auto self = connection.lock()) self->note_life();
   };
   while (true) {

@@ -76,7 +76,7 @@ base::Result<> FrameReader::skip_to_line(std::string_view line) {
 base::Result<std::optional<Frame>> FrameReader::next(const std::function<void()>& part_came) {
   begin_ += std::exchange(given_, 0);
   if (begin_ == end_) begin_ = end_ = 0;
-  while (true) {
+  for (bool is_part = false;; is_part = true) {
     size_t wanted = mux_proto::header_size;
     if (auto header = mux_proto::read_header(held())) {
       if (header->length > mux_proto::longest_body) {
@@ -91,10 +91,8 @@ base::Result<std::optional<Frame>> FrameReader::next(const std::function<void()>
                      held().substr(mux_proto::header_size, header->length)};
       }
     }
-    if (TRY(read_more(wanted))) {
-      if (part_came) part_came();
-      continue;
-    }
+    if (is_part && part_came) part_came();
+    if (TRY(read_more(wanted))) continue;
     if (held().empty()) return std::nullopt;
     return base::fail(ErrorKind::UnexpectedEnd, "the multiplexer ended mid-frame");
   }

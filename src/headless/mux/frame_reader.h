@@ -22,7 +22,8 @@ class FrameReader {
   base::Result<> skip_to_line(std::string_view line);
 
   /// Waits for the next frame; none at the end of the stream. The frame stays
-  /// valid until the next call. `part_came` is called whenever bytes arrived.
+  /// valid until the next call. `part_came` is called when bytes arrived that don't
+  /// complete it.
   base::Result<std::optional<mux_proto::Frame>> next(const std::function<void()>& part_came = {});
 
  private:
