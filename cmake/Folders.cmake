@@ -8,12 +8,10 @@
 #   other .cc          the library
 # New files are picked up by themselves.
 
-# Adds each folder that has a CMakeLists.txt.
+# Adds these folders, in this order.
 function(add_layers)
   foreach(folder IN LISTS ARGN)
-    if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${folder}/CMakeLists.txt)
-      add_subdirectory(${folder})
-    endif()
+    add_subdirectory(${folder})
   endforeach()
 endfunction()
 

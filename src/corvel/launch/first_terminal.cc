@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "corvel/backend/local_attach.h"
+#include "corvel/connect/local_attach.h"
 #include "headless/mux/connection.h"
 
 namespace corvel {

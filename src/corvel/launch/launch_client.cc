@@ -4,14 +4,13 @@
 #include <utility>
 
 #include "corvel/appearance/appearance_menu.h"
-#include "corvel/placement/main_window.h"
+#include "corvel/main_window/main_window.h"
 #include "corvel/profile/warn.h"
 #include "corvel/settings/caret_settings.h"
 #include "vantor/platform/receive.h"
 
 namespace corvel {
 
-using placement::MainWindow;
 using vantor::App;
 using vantor::AsyncContext;
 using vantor::Future;

@@ -11,9 +11,9 @@
 #include "platform/os/environment.h"
 #include "platform/os/process_setup.h"
 #include "vantor/app/application.h"
+#include "vantor/desktop/windows_platform.h"
 #include "vantor/platform/frame_pacing.h"
 #include "vantor/platform/stand_present.h"
-#include "vantor/windows/windows_platform.h"
 
 namespace {
 

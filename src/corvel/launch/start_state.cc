@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "corvel/backend/restore_worker.h"
+#include "corvel/connect/restore_worker.h"
 #include "corvel/profile/config_dir.h"
 #include "corvel/profile/profile_file.h"
 #include "corvel/profile/warn.h"

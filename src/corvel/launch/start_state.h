@@ -8,7 +8,7 @@
 #include "base/result.h"
 #include "corvel/profile/profile_state.h"
 #include "corvel/settings/window_geometry.h"
-#include "corvel/window/corvel.h"
+#include "corvel/terminal_view/corvel.h"
 
 namespace corvel {
 

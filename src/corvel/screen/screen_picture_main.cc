@@ -14,12 +14,12 @@
 
 #include "corvel/screen/screen_canvas.h"
 #include "platform/text/embedded/embedded_fonts.h"
+#include "vantor/desktop/text/direct_write_text_system.h"
 #include "vantor/elements/canvas.h"
 #include "vantor/platform/fake/fake_platform.h"
 #include "vantor/render/pictures/picture_check.h"
 #include "vantor/render/window_renderer.h"
 #include "vantor/window/open_window.h"
-#include "vantor/windows/text/direct_write_text_system.h"
 
 namespace corvel {
 namespace {

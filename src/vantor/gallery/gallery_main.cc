@@ -6,9 +6,9 @@
 
 #include "platform/os/process_setup.h"
 #include "vantor/app/application.h"
+#include "vantor/desktop/windows_platform.h"
 #include "vantor/elements/fake/shown_view.h"
 #include "vantor/gallery/gallery.h"
-#include "vantor/windows/windows_platform.h"
 
 namespace vantor::gallery {
 namespace {

@@ -1,5 +1,7 @@
 #include "corvel/backend/testing/scripted_session.h"
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <cctype>
 #include <chrono>
@@ -18,7 +20,7 @@ static std::string in_capitals(std::string text) {
   return text;
 }
 
-json::Value session_state(std::uint64_t revision, std::string_view text,
+json::Value session_state(uint64_t revision, std::string_view text,
                           const std::map<std::string, std::string>& more) {
   json::Array spaces, tabs, panes;
   std::string space, tab, id;
@@ -84,5 +86,12 @@ void wait_for_workers() {
   for (int i = 0; i < 10'000 && has_workers(); ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
+
+/// At the end of each test program that uses this, whatever it ran.
+struct Workers : testing::Environment {
+  void TearDown() override { wait_for_workers(); }
+};
+[[maybe_unused]] static const testing::Environment* const workers =
+    testing::AddGlobalTestEnvironment(new Workers);
 
 }  // namespace corvel

@@ -1,0 +1,26 @@
+#include "corvel/terminal_view/paste_text.h"
+
+#include "base/utf8.h"
+
+namespace corvel {
+
+std::string paste_bytes(std::string_view text, bool bracketed) {
+  std::string bytes;
+  bytes.reserve(text.size() + 12);
+  if (bracketed) bytes += "\x1b[200~";
+  while (!text.empty()) {
+    base::DecodedChar next = base::decode_char(text);
+    text.remove_prefix(next.length);
+    bool is_control = next.code < 0x20 || (next.code >= 0x7F && next.code <= 0x9F);
+    if (next.code == '\r' || next.code == '\n') {
+      if (next.code == '\r' && text.starts_with('\n')) text.remove_prefix(1);  // one line break
+      bytes += bracketed ? '\n' : '\r';
+    } else if (!is_control || next.code == '\t') {
+      base::append_char(bytes, next.code);
+    }
+  }
+  if (bracketed) bytes += "\x1b[201~";
+  return bytes;
+}
+
+}  // namespace corvel
