@@ -16,9 +16,7 @@ constexpr int lines = 24;
 /// between implementations, so numbers come from the generator alone.
 class Writer {
  public:
-  Writer(size_t size, std::uint32_t seed) : size_(size), random_(seed) {
-    out_.reserve(size + 4096);
-  }
+  Writer(size_t size, uint32_t seed) : size_(size), random_(seed) { out_.reserve(size + 4096); }
 
   bool is_full() const { return out_.size() >= size_; }
   std::string take() { return std::move(out_); }
@@ -140,7 +138,7 @@ void write_fullscreen_step(Writer& w) {
 
 }  // namespace
 
-std::string make_terminal_stream(TerminalStream kind, size_t size, std::uint32_t seed) {
+std::string make_terminal_stream(TerminalStream kind, size_t size, uint32_t seed) {
   static constexpr void (*steps[])(Writer&) = {write_plain_line, write_colour_line,
                                                write_truecolour_line, write_unicode_line,
                                                write_fullscreen_step};

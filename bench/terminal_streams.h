@@ -9,7 +9,7 @@
 
 namespace bench {
 
-enum class TerminalStream : std::uint8_t {
+enum class TerminalStream : uint8_t {
   /// Lines of words.
   Plain,
   /// A colour change for every word.
@@ -26,6 +26,6 @@ inline constexpr std::array<std::string_view, 5> terminal_stream_names = {
     "plain", "colour", "truecolour", "unicode", "fullscreen"};
 
 /// At least `size` bytes, ending where no sequence is under way.
-std::string make_terminal_stream(TerminalStream kind, size_t size, std::uint32_t seed = 1);
+std::string make_terminal_stream(TerminalStream kind, size_t size, uint32_t seed = 1);
 
 }  // namespace bench

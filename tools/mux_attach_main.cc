@@ -79,7 +79,7 @@ class Printer : public PaneMirror {
  public:
   explicit Printer(platform::Wake ended) : ended_(std::move(ended)) {}
 
-  void set_stream(std::weak_ptr<MuxConnection> connection, std::uint32_t id) override {
+  void set_stream(std::weak_ptr<MuxConnection> connection, uint32_t id) override {
     connection_ = std::move(connection);
     stream_ = id;
   }
@@ -89,7 +89,7 @@ class Printer : public PaneMirror {
     if (const auto* output = std::get_if<mux_proto::Output>(&message)) {
       print(filter_.pass(output->bytes));
       auto connection = connection_.lock();
-      auto credit = static_cast<std::uint32_t>(output->bytes.size());
+      auto credit = static_cast<uint32_t>(output->bytes.size());
       if (connection) connection->queue_credit(stream_, credit);
     }
   }
@@ -115,7 +115,7 @@ class Printer : public PaneMirror {
 
   platform::Wake ended_;
   std::weak_ptr<MuxConnection> connection_;
-  std::uint32_t stream_ = 0;
+  uint32_t stream_ = 0;
   QuestionFilter filter_;
 };
 

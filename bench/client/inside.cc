@@ -17,7 +17,7 @@ static void print(std::string_view text) {
   }
 }
 
-std::string color_block(std::uint32_t color) {
+std::string color_block(uint32_t color) {
   // By their numbers in the usual palette, which every terminal knows.
   int number = color == ready_color ? 201 : color == answer_color ? 51 : 46;
   return fmt::format("\033[48;5;{}m      \033[0m", number);
@@ -30,8 +30,8 @@ int run_inside(const std::string& folder) {
   modes.c_oflag |= OPOST;  // line feeds as usual
   tcsetattr(STDIN_FILENO, TCSANOW, &modes);
 
-  auto show = [](std::uint32_t color) { print("\033[H" + color_block(color)); };
-  std::uint32_t shown = ready_color;
+  auto show = [](uint32_t color) { print("\033[H" + color_block(color)); };
+  uint32_t shown = ready_color;
   print("\033[2J");
   show(shown);
   char key;

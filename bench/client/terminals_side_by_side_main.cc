@@ -144,12 +144,12 @@ double measure_start(const Starter& starter, const std::string& shell, User& use
 /// From pressing a key to the answer on the screen.
 double measure_keys(ScreenPoint corner, User& user) {
   std::vector<double> times;
-  std::uint32_t shown = user.screen.color_at(corner);
+  uint32_t shown = user.screen.color_at(corner);
   for (int i = 0; i < 300; ++i) {
     std::this_thread::sleep_for(std::chrono::microseconds(20'000 + i * 7919 % 17'000));
     auto begin = Clock::now();
     user.keys.press('x');
-    std::uint32_t now = shown;
+    uint32_t now = shown;
     while ((now = user.screen.color_at(corner)) == shown) {
       if (Clock::now() - begin > 5s) base::fatal("a key was not answered");
     }

@@ -57,7 +57,7 @@ void send_back(headless::MuxTransport& peer, headless::FrameReader reader) {
 
 class Counter : public headless::PaneMirror {
  public:
-  void set_stream(std::weak_ptr<headless::MuxConnection>, std::uint32_t) override {}
+  void set_stream(std::weak_ptr<headless::MuxConnection>, uint32_t) override {}
   void apply_output(const Message& message) override {
     if (!std::holds_alternative<Output>(message)) return;
     ++count;
@@ -111,7 +111,7 @@ void run_cat(const bench::Stand::Pane& pane) {
 }
 
 void press_key(const bench::Stand::Pane& pane) {
-  std::uint64_t before = pane.output();
+  uint64_t before = pane.output();
   pane.type("a");
   pane.await_output(before + 1);
 }
@@ -164,7 +164,7 @@ void type_beside_flood(bench::Stand& stand) {
   flooding.type("exec yes 'the quick brown fox jumps over the lazy dog'\n");
   std::this_thread::sleep_for(std::chrono::seconds(1));
 
-  std::uint64_t before = flooding.output();
+  uint64_t before = flooding.output();
   Clock::time_point start = Clock::now();
   BareTerminal terminal;
   std::vector<Microseconds> times;

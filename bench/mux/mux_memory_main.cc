@@ -32,7 +32,7 @@ int main(int argc, char** argv) {
   for (size_t kind = 0; kind < bench::terminal_stream_names.size(); ++kind) {
     everything += bench::make_terminal_stream(static_cast<bench::TerminalStream>(kind), 4 << 20);
   }
-  const std::uint64_t size = everything.size();
+  const uint64_t size = everything.size();
   bench::Stand stand(bench::start_floods(std::move(everything)));
   bench::Stand::Pane pane = stand.open_pane();
 
@@ -40,7 +40,7 @@ int main(int argc, char** argv) {
   Clock::time_point start = Clock::now();
   for (int minute = 0; minute <= minutes; ++minute) {
     while (Clock::now() < start + std::chrono::minutes(minute)) {
-      std::uint64_t end = pane.output() + size;
+      uint64_t end = pane.output() + size;
       pane.type("x");
       pane.await_output(end);
       // Leaves the machine to others for half of the time.

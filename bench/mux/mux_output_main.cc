@@ -49,7 +49,7 @@ int main() {
     double alone = 0;
     // Taking turns, so that both meet the same machine.
     for (int run = 0; run < 7; ++run) {
-      std::uint64_t end = pane.output() + stream.size();
+      uint64_t end = pane.output() + stream.size();
       through = std::max(through, megabytes_per_second(stream.size(), [&] {
                            pane.type("x");
                            // As a window looks now and then.

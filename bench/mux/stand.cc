@@ -147,7 +147,7 @@ void Stand::Pane::type(std::string_view bytes) const {
   if (auto typed = link->send_input(bytes); !typed) base::fatal("{}", typed.error().text);
 }
 
-void Stand::Pane::await_output(std::uint64_t offset) const {
+void Stand::Pane::await_output(uint64_t offset) const {
   while (true) {
     unsigned seen = *wakes;
     mirror->note_seen();

@@ -43,8 +43,8 @@ class Stand {
 
     void type(std::string_view bytes) const;
     /// Waits, as a view does, until so much of the pane's output is on the terminal.
-    void await_output(std::uint64_t offset) const;
-    std::uint64_t output() const { return mirror->progress().applied; }
+    void await_output(uint64_t offset) const;
+    uint64_t output() const { return mirror->progress().applied; }
   };
   /// A new pane, once its first screen is there.
   Pane open_pane();

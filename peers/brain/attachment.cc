@@ -21,8 +21,8 @@ constexpr std::chrono::milliseconds longest_ack_delay{2};
 
 }  // namespace
 
-Attachment::Attachment(std::shared_ptr<Pane> pane, Outbox& outbox, std::uint32_t stream,
-                       std::uint64_t client, int history)
+Attachment::Attachment(std::shared_ptr<Pane> pane, Outbox& outbox, uint32_t stream, uint64_t client,
+                       int history)
     : pane_(std::move(pane)),
       outbox_(outbox),
       stream_(stream),
@@ -105,8 +105,8 @@ bool Attachment::send_some(Instant now) {
     resizes_.pop_front();
     return true;
   }
-  std::uint64_t stop = resizes_.empty() ? output.end() : resizes_.front().at_offset;
-  std::uint64_t length = std::min({stop - sent_, credit_, std::uint64_t{longest_output}});
+  uint64_t stop = resizes_.empty() ? output.end() : resizes_.front().at_offset;
+  uint64_t length = std::min({stop - sent_, credit_, uint64_t{longest_output}});
   if (length > 0) {
     send(mux_proto::Output{
         .offset = sent_, .input_ack = typed_, .bytes = output.from(sent_).substr(0, length)});
@@ -132,9 +132,9 @@ void Attachment::send_screen() {
   sent_ = pane_->output().end();
   wants_screen_ = false;
   send(mux_proto::Snapshot{.offset = sent_,
-                           .cols = static_cast<std::uint16_t>(size.columns),
-                           .rows = static_cast<std::uint16_t>(size.lines),
-                           .history = static_cast<std::uint32_t>(screen.history),
+                           .cols = static_cast<uint16_t>(size.columns),
+                           .rows = static_cast<uint16_t>(size.lines),
+                           .history = static_cast<uint32_t>(screen.history),
                            .bytes = screen.bytes});
   // The screen has the last size already; only the answer to the client is missing.
   if (resizes_.size() > 1) resizes_.erase(resizes_.begin(), resizes_.end() - 1);
@@ -142,13 +142,13 @@ void Attachment::send_screen() {
 
 // ---- From the pane ----
 
-void Attachment::input_typed(std::uint64_t seq, std::uint64_t offset) {
+void Attachment::input_typed(uint64_t seq, uint64_t offset) {
   typed_ = seq;
   if (acks_.empty()) first_ack_ = Instant::clock::now();
   acks_.push_back({seq, offset});
 }
 
-void Attachment::input_dropped(std::uint64_t seq, std::uint32_t limit, std::string_view reason) {
+void Attachment::input_dropped(uint64_t seq, uint32_t limit, std::string_view reason) {
   send(mux_proto::InputDropped{seq, limit, std::string(reason)});
 }
 
@@ -156,8 +156,8 @@ void Attachment::resized() {
   constexpr size_t most_resizes = 64;
   platform::TerminalSize size = pane_->screen().size();
   resizes_.push_back({.gen = resize_gen_,
-                      .cols = static_cast<std::uint16_t>(size.columns),
-                      .rows = static_cast<std::uint16_t>(size.lines),
+                      .cols = static_cast<uint16_t>(size.columns),
+                      .rows = static_cast<uint16_t>(size.lines),
                       .at_offset = pane_->output().end()});
   if (resizes_.size() > most_resizes) wants_screen_ = true;
 }

@@ -19,7 +19,7 @@ class Pane;
 class Attachment {
  public:
   /// The client gets the screen at once: it can't type before.
-  Attachment(std::shared_ptr<Pane> pane, Outbox& outbox, std::uint32_t stream, std::uint64_t client,
+  Attachment(std::shared_ptr<Pane> pane, Outbox& outbox, uint32_t stream, uint64_t client,
              int history);
   ~Attachment();
   Attachment(const Attachment&) = delete;
@@ -43,8 +43,8 @@ class Attachment {
 
   // ---- From the pane ----
 
-  void input_typed(std::uint64_t seq, std::uint64_t offset);
-  void input_dropped(std::uint64_t seq, std::uint32_t limit, std::string_view reason);
+  void input_typed(uint64_t seq, uint64_t offset);
+  void input_dropped(uint64_t seq, uint32_t limit, std::string_view reason);
   void resized();
 
   /// Until when the pane should not write more, because this client would miss some of
@@ -60,23 +60,23 @@ class Attachment {
 
   const std::shared_ptr<Pane> pane_;
   Outbox& outbox_;
-  const std::uint32_t stream_;
-  const std::uint64_t client_;
+  const uint32_t stream_;
+  const uint64_t client_;
   const int history_;
 
-  std::uint64_t credit_ = 1 << 20;
+  uint64_t credit_ = 1 << 20;
   bool paused_ = false;
   bool wants_screen_ = true;
   bool over_ = false;
-  std::uint64_t sent_ = 0;  // place in the pane's output
+  uint64_t sent_ = 0;  // place in the pane's output
   base::Instant last_sent_;
 
   // For what was typed. They wait a moment for the echo, so that the client wakes once.
   std::vector<mux_proto::InputAck> acks_;
   base::Instant first_ack_;
-  std::uint64_t typed_ = 0;
+  uint64_t typed_ = 0;
 
-  std::uint32_t resize_gen_ = 0;
+  uint32_t resize_gen_ = 0;
   std::deque<mux_proto::Resized> resizes_;  // that the client hasn't heard of
 };
 

@@ -63,8 +63,8 @@ class Brain : private Host {
   const mux_proto::ServerHello hello_;
   Session session_;
   std::vector<std::unique_ptr<Client>> clients_;
-  std::uint64_t last_client_ = 0;
-  std::uint64_t last_event_ = 0;
+  uint64_t last_client_ = 0;
+  uint64_t last_event_ = 0;
   std::optional<FileDesk> files_;
 };
 

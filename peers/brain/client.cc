@@ -26,7 +26,7 @@ constexpr std::chrono::seconds farewell_time{2};
 
 }  // namespace
 
-Client::Client(platform::Socket socket, std::uint64_t number, Host& host)
+Client::Client(platform::Socket socket, uint64_t number, Host& host)
     : socket_(std::move(socket)), number_(number), host_(host) {
   outbox_.add_bytes(mux_proto::first_line);
 }
@@ -127,7 +127,7 @@ void Client::take_control(std::string_view json) {
   if (request) host_.answer(*this, std::move(*request));
 }
 
-void Client::open_pane(std::uint32_t stream, std::string_view json) {
+void Client::open_pane(uint32_t stream, std::string_view json) {
   auto record = json::from_text<mux_proto::OpenRecord>(json);
   std::shared_ptr<Pane> pane = record ? host_.find_pane(record->pane) : nullptr;
   if (!pane) {
@@ -135,13 +135,13 @@ void Client::open_pane(std::uint32_t stream, std::string_view json) {
                                 : "unreadable request for a pane: " + record.error().text;
     return send(stream, mux_proto::StreamEnd{.reason = 1, .text = std::move(reason)});
   }
-  int history = static_cast<int>(std::min<std::uint64_t>(record->history, 100'000));
+  int history = static_cast<int>(std::min<uint64_t>(record->history, 100'000));
   streams_.erase(stream);
   streams_.emplace(
       stream, std::make_unique<Attachment>(std::move(pane), outbox_, stream, *identity_, history));
 }
 
-void Client::take_for_pane(std::uint32_t stream, const Message& message) {
+void Client::take_for_pane(uint32_t stream, const Message& message) {
   auto found = streams_.find(stream);
   if (std::holds_alternative<mux_proto::Close>(message)) {
     if (found != streams_.end()) streams_.erase(found);

@@ -30,14 +30,12 @@ class Host {
 class Client {
  public:
   /// The number tells this connection from all others.
-  Client(platform::Socket socket, std::uint64_t number, Host& host);
+  Client(platform::Socket socket, uint64_t number, Host& host);
 
-  std::uint64_t number() const { return number_; }
+  uint64_t number() const { return number_; }
   bool follows_session = false;
 
-  void send(std::uint32_t stream, const mux_proto::Message& message) {
-    outbox_.add(stream, message);
-  }
+  void send(uint32_t stream, const mux_proto::Message& message) { outbox_.add(stream, message); }
   /// Whole frames.
   void send_frames(std::string_view frames) { outbox_.add_bytes(frames); }
 
@@ -63,19 +61,19 @@ class Client {
   void take(const mux_proto::Frame& frame);
   void greet(std::string_view json);
   void take_control(std::string_view json);
-  void open_pane(std::uint32_t stream, std::string_view json);
-  void take_for_pane(std::uint32_t stream, const mux_proto::Message& message);
+  void open_pane(uint32_t stream, std::string_view json);
+  void take_for_pane(uint32_t stream, const mux_proto::Message& message);
   void fill_outbox(base::Instant now);
 
   platform::Socket socket_;
-  const std::uint64_t number_;
+  const uint64_t number_;
   Host& host_;
 
   std::string inbox_;
   Outbox outbox_;
-  std::map<std::uint32_t, std::unique_ptr<Attachment>> streams_;
+  std::map<uint32_t, std::unique_ptr<Attachment>> streams_;
   /// Tells this program from others, also when it connects again. None before its hello.
-  std::optional<std::uint64_t> identity_;
+  std::optional<uint64_t> identity_;
   std::optional<base::Instant> dismissed_;
   bool has_more_ = false;  // for the outbox, once there is room
   bool gone_ = false;

@@ -17,12 +17,12 @@ class FileDesk {
   /// `answered` is called on the desk's thread whenever there is a reply.
   static base::Result<FileDesk> open(std::function<void()> answered);
 
-  void ask(std::uint64_t client, mux_proto::Request request) {
+  void ask(uint64_t client, mux_proto::Request request) {
     questions_.send({client, std::move(request)});
   }
 
   struct Reply {
-    std::uint64_t client = 0;
+    uint64_t client = 0;
     std::string frame;
   };
   /// The next reply, if there is one.
@@ -30,7 +30,7 @@ class FileDesk {
 
  private:
   struct Question {
-    std::uint64_t client = 0;
+    uint64_t client = 0;
     mux_proto::Request request;
   };
 

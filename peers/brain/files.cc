@@ -18,7 +18,7 @@ using base::Result;
 using platform::FileInfo;
 
 /// Its text must fit into a message.
-constexpr std::uint64_t largest_transfer = 16 << 20;
+constexpr uint64_t largest_transfer = 16 << 20;
 
 Answer refuse_file(const base::Error& error) {
   return refuse("failed", error.text);
@@ -72,7 +72,7 @@ Answer read(const json::Value& params) {
   auto content = [&]() -> Result<json::Value> {
     auto [file, info] = TRY(open_file(TRY(path_in(params))));
     const json::Value* wanted = params.find("limit");
-    std::uint64_t limit = wanted ? wanted->u64().value_or(0) : 0;
+    uint64_t limit = wanted ? wanted->u64().value_or(0) : 0;
     limit = std::min({limit, info.size, largest_transfer});
     std::string bytes = TRY(platform::read_all(file, limit));
     return json::Object{{"safe_preview", true},

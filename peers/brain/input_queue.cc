@@ -30,7 +30,7 @@ std::string fence(std::string_view text) {
 
 // ---- Adding ----
 
-void InputQueue::add(Input input, std::uint64_t typist) {
+void InputQueue::add(Input input, uint64_t typist) {
   Sent sent{typist, input.seq};
   if (is_known(sent)) {
     input.bytes.clear();

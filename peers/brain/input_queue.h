@@ -15,7 +15,7 @@ class Attachment;
 struct Input {
   /// Who typed it and hears what became of it; null for the terminal's own answers.
   Attachment* from = nullptr;
-  std::uint64_t seq = 0;
+  uint64_t seq = 0;
   std::string bytes;
   /// A paste that is typed between marks or not at all.
   bool fenced = false;
@@ -23,11 +23,11 @@ struct Input {
 
 class InputQueue {
  public:
-  static constexpr std::uint32_t most_bytes = 64 << 20;
+  static constexpr uint32_t most_bytes = 64 << 20;
 
   /// What a client has sent before, and sends again because it never heard of it, is
   /// only confirmed. `typist` tells clients apart.
-  void add(Input input, std::uint64_t typist);
+  void add(Input input, uint64_t typist);
   /// The terminal's answer to its program.
   void add_answer(std::string bytes);
   /// Nobody is there any more to hear of it; it is typed all the same.
@@ -42,8 +42,8 @@ class InputQueue {
 
  private:
   struct Sent {
-    std::uint64_t typist = 0;
-    std::uint64_t seq = 0;
+    uint64_t typist = 0;
+    uint64_t seq = 0;
     friend bool operator==(const Sent&, const Sent&) = default;
   };
 
@@ -55,11 +55,11 @@ class InputQueue {
   size_t bytes_ = 0;
   size_t written_ = 0;  // of the first input
   bool refusing_ = false;
-  std::uint64_t typed_ = 0;
+  uint64_t typed_ = 0;
 
   // The numbers of the last inputs, oldest overwritten first.
   std::deque<Sent> sent_;
-  std::uint64_t highest_ = 0;
+  uint64_t highest_ = 0;
 };
 
 }  // namespace brain

@@ -11,7 +11,7 @@ namespace brain {
 
 class Outbox {
  public:
-  void add(std::uint32_t stream, const mux_proto::Message& message) {
+  void add(uint32_t stream, const mux_proto::Message& message) {
     append_frame(bytes_, stream, message);
   }
   void add_bytes(std::string_view bytes) { bytes_ += bytes; }

@@ -15,16 +15,16 @@ class OutputLog {
   void append(std::string_view bytes);
 
   /// The place of the oldest byte that is still here, and that of the next one.
-  std::uint64_t begin() const { return begin_; }
-  std::uint64_t end() const { return begin_ + bytes_.size(); }
+  uint64_t begin() const { return begin_; }
+  uint64_t end() const { return begin_ + bytes_.size(); }
   /// The output from a place between the two on. Valid until more is added.
-  std::string_view from(std::uint64_t place) const {
+  std::string_view from(uint64_t place) const {
     return std::string_view(bytes_).substr(place - begin_);
   }
 
  private:
   std::string bytes_;
-  std::uint64_t begin_ = 0;
+  uint64_t begin_ = 0;
 };
 
 }  // namespace brain

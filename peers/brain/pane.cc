@@ -30,7 +30,7 @@ void Pane::detach(Attachment* attachment) {
   input_.forget(attachment);
 }
 
-void Pane::type(Input input, std::uint64_t typist) {
+void Pane::type(Input input, uint64_t typist) {
   if (end_text_) return input.from->input_dropped(input.seq, 0, *end_text_);
   input_.add(std::move(input), typist);
   write_input();

@@ -31,7 +31,7 @@ class Pane {
 
   void attach(Attachment* attachment) { attachments_.push_back(attachment); }
   void detach(Attachment* attachment);
-  void type(Input input, std::uint64_t typist);
+  void type(Input input, uint64_t typist);
   /// Returns false for a size that no terminal has.
   bool resize(platform::TerminalSize size, CellSize cell);
 

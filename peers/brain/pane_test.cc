@@ -57,7 +57,7 @@ struct PaneTest : testing::Test {
 
 /// A client that has opened the pane, and tells what it gets.
 struct Watcher {
-  Watcher(PaneTest& test, std::uint64_t client)
+  Watcher(PaneTest& test, uint64_t client)
       : test(test), attachment(test.pane, outbox, 2, client, 100) {}
 
   std::string received() {
@@ -150,7 +150,7 @@ TEST_F(PaneTest, APausedClientGoesOnWhereItWas) {
   write(std::string(3 << 20, 'x'));  // nobody waits for a pause to end
   watcher.attachment.take(mux_proto::Resume{6});
   EXPECT_EQ(watcher.received(), fmt::format("screen at {}; ", 6 + (3 << 20)));
-  watcher.attachment.take(mux_proto::Resume{~std::uint64_t{0}});
+  watcher.attachment.take(mux_proto::Resume{~uint64_t{0}});
   EXPECT_EQ(watcher.received(), fmt::format("screen at {}; ", 6 + (3 << 20)));
 }
 

@@ -136,7 +136,7 @@ constexpr std::array verbs = {
 
 }  // namespace
 
-std::string reply_frame(std::uint64_t request, Answer answer) {
+std::string reply_frame(uint64_t request, Answer answer) {
   mux_proto::Response response{.id = request};
   if (answer) {
     response.result = *std::move(answer);

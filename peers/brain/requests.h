@@ -17,7 +17,7 @@ inline std::unexpected<mux_proto::CtrlError> refuse(std::string code, std::strin
 }
 
 /// The answer on its way to the client.
-std::string reply_frame(std::uint64_t request, Answer answer);
+std::string reply_frame(uint64_t request, Answer answer);
 
 Answer answer_request(Session& session, std::string_view method, const json::Value& params);
 

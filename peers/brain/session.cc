@@ -54,7 +54,7 @@ TabInfo* Session::find_tab(std::string_view id) {
 // ---- Opening ----
 
 base::Result<Session::Created> Session::create_space(const Placement& placement) {
-  std::uint32_t number = spaces_.empty() ? 1 : spaces_.back().number + 1;
+  uint32_t number = spaces_.empty() ? 1 : spaces_.back().number + 1;
   WorkspaceInfo space{
       .workspace_id = fmt::format("s{}", ++last_id_),
       .label = placement.label.empty() ? fmt::format("Space {}", number) : placement.label,
@@ -76,7 +76,7 @@ base::Result<Session::Created> Session::create_tab(WorkspaceInfo& space,
   }
   std::unique_ptr<Program> program = TRY(start_(folder, size));
 
-  std::uint32_t number = 1;
+  uint32_t number = 1;
   for (const TabInfo& tab : tabs_) {
     if (tab.workspace_id == space.workspace_id) number = std::max(number, tab.number + 1);
   }
@@ -126,7 +126,7 @@ void Session::remove_ended() {
   }
   changed_ = true;
   auto count = [](const auto& list, auto belongs) {
-    return static_cast<std::uint64_t>(std::ranges::count_if(list, belongs));
+    return static_cast<uint64_t>(std::ranges::count_if(list, belongs));
   };
   std::erase_if(tabs_, [&](const TabInfo& tab) {
     return !count(panes_, [&](const auto& pane) { return pane->info().tab_id == tab.tab_id; });

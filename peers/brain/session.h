@@ -78,8 +78,8 @@ class Session {
   std::vector<headless::TabInfo> tabs_;
   std::vector<std::shared_ptr<Pane>> panes_;
   std::vector<Leaving> leaving_;
-  std::uint64_t last_id_ = 0;
-  std::uint64_t revision_ = 1;
+  uint64_t last_id_ = 0;
+  uint64_t revision_ = 1;
   bool changed_ = false;
   json::Value published_;  // the snapshot of that revision
 };

@@ -10,11 +10,11 @@ namespace {
 constexpr std::string_view alphabet =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-constexpr std::uint8_t no_digit = 64;
-constexpr std::array<std::uint8_t, 256> digit_of = [] {
-  std::array<std::uint8_t, 256> digits;
+constexpr uint8_t no_digit = 64;
+constexpr std::array<uint8_t, 256> digit_of = [] {
+  std::array<uint8_t, 256> digits;
   digits.fill(no_digit);
-  for (std::uint8_t digit = 0; digit < 64; ++digit) {
+  for (uint8_t digit = 0; digit < 64; ++digit) {
     digits[static_cast<unsigned char>(alphabet[digit])] = digit;
   }
   return digits;
@@ -27,7 +27,7 @@ std::string encode_base64(std::string_view bytes) {
   char* out = text.data();
   for (size_t at = 0; at < bytes.size(); at += 3, out += 4) {
     size_t count = std::min<size_t>(bytes.size() - at, 3);
-    std::uint32_t bits = 0;
+    uint32_t bits = 0;
     for (size_t i = 0; i < 3; ++i) {
       bits = bits << 8 | (i < count ? static_cast<unsigned char>(bytes[at + i]) : 0);
     }
@@ -45,10 +45,10 @@ std::optional<std::string> decode_base64(std::string_view text, Base64Padding pa
 
   std::string bytes;
   bytes.reserve(text.size() / 4 * 3 + 2);
-  std::uint32_t bits = 0;
+  uint32_t bits = 0;
   int held = 0;
   for (unsigned char c : text) {
-    std::uint8_t digit = digit_of[c];
+    uint8_t digit = digit_of[c];
     if (digit == no_digit) return std::nullopt;
     bits = bits << 6 | digit;
     held += 6;

@@ -6,7 +6,7 @@
 
 namespace base {
 
-using Sha256 = std::array<std::uint8_t, 32>;
+using Sha256 = std::array<uint8_t, 32>;
 
 Sha256 sha256(std::string_view bytes);
 /// The digest as 64 lower-case hexadecimal digits.

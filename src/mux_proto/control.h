@@ -14,10 +14,10 @@
 namespace mux_proto {
 
 struct Request {
-  std::uint64_t id = 0;
+  uint64_t id = 0;
   std::string method;
   json::Value params;
-  std::optional<std::uint64_t> deadline_ms;
+  std::optional<uint64_t> deadline_ms;
 };
 
 struct CtrlError {
@@ -30,13 +30,13 @@ struct CtrlError {
 };
 
 struct Response {
-  std::uint64_t id = 0;
+  uint64_t id = 0;
   std::optional<json::Value> result;
   std::optional<CtrlError> error;
 };
 
 struct Event {
-  std::uint64_t seq = 0;
+  uint64_t seq = 0;
   std::string kind;
   json::Value data;
 };
@@ -55,10 +55,10 @@ std::expected<json::Value, CtrlError> response_outcome(Response response);
 /// The body of the frame that opens a pane's stream.
 struct OpenRecord {
   std::string pane;
-  std::optional<std::uint64_t> from_offset;
+  std::optional<uint64_t> from_offset;
   std::optional<std::string> boot_id;
   /// Lines of history wanted.
-  std::uint64_t history = 1000;
+  uint64_t history = 1000;
   std::string mode = "live";
 };
 

@@ -175,16 +175,16 @@ constexpr std::array<DecodeBody, 256> decoders = decoders_of(static_cast<Message
 
 constexpr size_t length_offset = 5;
 
-void append_header(std::string& out, std::uint32_t stream, std::uint8_t kind, size_t length) {
+void append_header(std::string& out, uint32_t stream, uint8_t kind, size_t length) {
   append(out, stream);
   append(out, kind);
-  append(out, static_cast<std::uint32_t>(
-                  std::min<size_t>(length, std::numeric_limits<std::uint32_t>::max())));
+  append(out,
+         static_cast<uint32_t>(std::min<size_t>(length, std::numeric_limits<uint32_t>::max())));
 }
 
 }  // namespace
 
-void append_frame(std::string& out, std::uint32_t stream, const Message& message) {
+void append_frame(std::string& out, uint32_t stream, const Message& message) {
   size_t start = out.size();
   append_header(out, stream, kinds[message.index()], 0);
   std::visit(
@@ -195,31 +195,30 @@ void append_frame(std::string& out, std::uint32_t stream, const Message& message
         });
       },
       message);
-  auto length = to_little_endian(static_cast<std::uint32_t>(std::min<size_t>(
-      out.size() - start - header_size, std::numeric_limits<std::uint32_t>::max())));
+  auto length = to_little_endian(static_cast<uint32_t>(
+      std::min<size_t>(out.size() - start - header_size, std::numeric_limits<uint32_t>::max())));
   std::memcpy(out.data() + start + length_offset, &length, sizeof length);
 }
 
-std::string encode_frame(const Message& message, std::uint32_t stream) {
+std::string encode_frame(const Message& message, uint32_t stream) {
   std::string frame;
   append_frame(frame, stream, message);
   return frame;
 }
 
-void append_raw_frame(std::string& out, std::uint32_t stream, std::uint8_t kind,
-                      std::string_view body) {
+void append_raw_frame(std::string& out, uint32_t stream, uint8_t kind, std::string_view body) {
   append_header(out, stream, kind, body.size());
   out += body;
 }
 
-std::string encode_raw_frame(std::uint32_t stream, std::uint8_t kind, std::string_view body) {
+std::string encode_raw_frame(uint32_t stream, uint8_t kind, std::string_view body) {
   std::string frame;
   frame.reserve(header_size + body.size());
   append_raw_frame(frame, stream, kind, body);
   return frame;
 }
 
-Decoded decode_frame(std::uint8_t kind, std::string_view body) {
+Decoded decode_frame(uint8_t kind, std::string_view body) {
   DecodeBody decode = decoders[kind];
   if (!decode) {
     if (kind & 0x80) return std::nullopt;
@@ -249,8 +248,8 @@ std::string DecodeError::text() const {
 
 std::optional<Header> read_header(std::string_view bytes) {
   if (bytes.size() < header_size) return {};
-  return Header{load<std::uint32_t>(bytes.data()), load<std::uint8_t>(bytes.data() + 4),
-                load<std::uint32_t>(bytes.data() + length_offset)};
+  return Header{load<uint32_t>(bytes.data()), load<uint8_t>(bytes.data() + 4),
+                load<uint32_t>(bytes.data() + length_offset)};
 }
 
 std::optional<Frame> take_frame(std::string_view& batch) {

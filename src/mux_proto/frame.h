@@ -19,16 +19,16 @@
 namespace mux_proto {
 
 inline constexpr size_t header_size = 9;
-inline constexpr std::uint32_t longest_body = 32 << 20;
+inline constexpr uint32_t longest_body = 32 << 20;
 
-inline constexpr std::uint32_t connection_stream = 0;
-inline constexpr std::uint32_t control_stream = 1;
-inline constexpr std::uint32_t first_pane_stream = 2;
+inline constexpr uint32_t connection_stream = 0;
+inline constexpr uint32_t control_stream = 1;
+inline constexpr uint32_t first_pane_stream = 2;
 
 /// A frame whose body has not been looked at.
 struct Frame {
-  std::uint32_t stream = 0;
-  std::uint8_t kind = 0;
+  uint32_t stream = 0;
+  uint8_t kind = 0;
   std::string_view body;
 
   size_t size() const { return header_size + body.size(); }
@@ -60,50 +60,50 @@ struct Control {
 // ---- From the brain, about a pane ----
 
 struct Output {
-  std::uint64_t offset = 0;  // of the first byte in everything the pane wrote
-  std::uint64_t input_ack = 0;
-  std::uint8_t flags = 0;
+  uint64_t offset = 0;  // of the first byte in everything the pane wrote
+  uint64_t input_ack = 0;
+  uint8_t flags = 0;
   std::string_view bytes;
 };
 /// The whole screen, as an escape stream that draws it on an empty terminal.
 struct Snapshot {
-  std::uint64_t offset = 0;
-  std::uint16_t cols = 0;
-  std::uint16_t rows = 0;
-  std::uint32_t history = 0;
+  uint64_t offset = 0;
+  uint16_t cols = 0;
+  uint16_t rows = 0;
+  uint32_t history = 0;
   std::string_view bytes;
 };
 struct Resized {
-  std::uint32_t gen = 0;
-  std::uint16_t cols = 0;
-  std::uint16_t rows = 0;
-  std::uint64_t at_offset = 0;
+  uint32_t gen = 0;
+  uint16_t cols = 0;
+  uint16_t rows = 0;
+  uint64_t at_offset = 0;
 };
 struct Checksum {
-  std::uint64_t offset = 0;
-  std::uint64_t hash = 0;
+  uint64_t offset = 0;
+  uint64_t hash = 0;
 };
 /// Every input up to this number was typed.
 struct InputAck {
-  std::uint64_t input_seq = 0;
-  std::uint64_t in_offset_after = 0;
+  uint64_t input_seq = 0;
+  uint64_t in_offset_after = 0;
 };
 struct ResumeAt {
-  std::uint64_t resume_at = 0;
+  uint64_t resume_at = 0;
 };
 /// The input with this number was not typed. A limit of 0 means: for the reason in the text.
 struct InputDropped {
-  std::uint64_t input_seq = 0;
-  std::uint32_t limit = 0;
+  uint64_t input_seq = 0;
+  uint32_t limit = 0;
   std::string text;
 };
 struct Exited {
-  std::uint64_t at_offset = 0;
-  std::uint32_t code = 0;
-  std::uint8_t how = 0;
+  uint64_t at_offset = 0;
+  uint32_t code = 0;
+  uint8_t how = 0;
 };
 struct StreamEnd {
-  std::uint8_t reason = 0;
+  uint8_t reason = 0;
   std::string text;
 
   /// The brain makes way for a newer build of itself, and its panes live on.
@@ -117,34 +117,34 @@ struct Open {
 };
 /// Typed keys.
 struct Input {
-  std::uint64_t input_seq = 0;
+  uint64_t input_seq = 0;
   std::string_view bytes;
 };
 /// Text with flags, such as a paste.
 struct Text {
   /// Set in `reader`: typed between bracketed-paste marks or not at all.
-  static constexpr std::uint8_t fenced = 0x80;
+  static constexpr uint8_t fenced = 0x80;
 
-  std::uint64_t input_seq = 0;
-  std::uint8_t reader = 0;
+  uint64_t input_seq = 0;
+  uint8_t reader = 0;
   std::string_view text;
 };
 struct Resize {
-  std::uint32_t gen = 0;
-  std::uint16_t cols = 0;
-  std::uint16_t rows = 0;
-  std::uint16_t px_w = 0;
-  std::uint16_t px_h = 0;
-  std::uint8_t claim = 0;
+  uint32_t gen = 0;
+  uint16_t cols = 0;
+  uint16_t rows = 0;
+  uint16_t px_w = 0;
+  uint16_t px_h = 0;
+  uint8_t claim = 0;
 };
 /// So many more bytes of output may be sent.
 struct Credit {
-  std::uint32_t bytes = 0;
+  uint32_t bytes = 0;
 };
 /// No output until `Resume`.
 struct Pause {};
 struct Resume {
-  std::uint64_t have_offset = 0;
+  uint64_t have_offset = 0;
 };
 struct Refresh {};
 struct Close {};
@@ -159,11 +159,11 @@ using Message = std::variant<Hello, Ping, Pong, Goodbye, Notice, Control, Output
                              Input, Text, Resize, Credit, Pause, Resume, Refresh, Close, Extra>;
 
 /// The kind byte of each message, in the order of `Message`.
-inline constexpr std::uint8_t kinds[] = {1,  2,  3,  4,  5,  8,  16, 17, 18, 19, 20, 21, 22,
-                                         23, 24, 32, 33, 34, 35, 36, 37, 38, 39, 40, 134};
+inline constexpr uint8_t kinds[] = {1,  2,  3,  4,  5,  8,  16, 17, 18, 19, 20, 21, 22,
+                                    23, 24, 32, 33, 34, 35, 36, 37, 38, 39, 40, 134};
 
 template <class T, size_t index = 0>
-constexpr std::uint8_t kind_of() {
+constexpr uint8_t kind_of() {
   static_assert(std::size(kinds) == std::variant_size_v<Message>);
   if constexpr (std::is_same_v<T, std::variant_alternative_t<index, Message>>) {
     return kinds[index];
@@ -175,13 +175,12 @@ constexpr std::uint8_t kind_of() {
 // ---- Encoding ----
 
 /// Appends a whole frame, so that a caller can keep one buffer and write once.
-void append_frame(std::string& out, std::uint32_t stream, const Message& message);
-std::string encode_frame(const Message& message, std::uint32_t stream);
+void append_frame(std::string& out, uint32_t stream, const Message& message);
+std::string encode_frame(const Message& message, uint32_t stream);
 
 /// The same for any kind and a body that is encoded already.
-void append_raw_frame(std::string& out, std::uint32_t stream, std::uint8_t kind,
-                      std::string_view body);
-std::string encode_raw_frame(std::uint32_t stream, std::uint8_t kind, std::string_view body);
+void append_raw_frame(std::string& out, uint32_t stream, uint8_t kind, std::string_view body);
+std::string encode_raw_frame(uint32_t stream, uint8_t kind, std::string_view body);
 
 // ---- Decoding ----
 
@@ -189,9 +188,9 @@ struct DecodeError {
   enum class Case { EndedEarly, NotUtf8, BadJson, BadValue, UnknownKind };
 
   Case what = Case::UnknownKind;
-  std::uint8_t kind = 0;
+  uint8_t kind = 0;
   std::string_view field;
-  std::uint64_t value = 0;
+  uint64_t value = 0;
   std::string message;  // the JSON reader's
 
   std::string text() const;
@@ -200,14 +199,14 @@ struct DecodeError {
 /// None for a kind that a newer peer may send and this side can do without.
 using Decoded = std::expected<std::optional<Message>, DecodeError>;
 
-Decoded decode_frame(std::uint8_t kind, std::string_view body);
+Decoded decode_frame(uint8_t kind, std::string_view body);
 
 /// The header at the start of `bytes`, with the length of the body that it
 /// announces; none when there are fewer than 9 bytes. The length is unchecked.
 struct Header {
-  std::uint32_t stream = 0;
-  std::uint8_t kind = 0;
-  std::uint32_t length = 0;
+  uint32_t stream = 0;
+  uint8_t kind = 0;
+  uint32_t length = 0;
 };
 std::optional<Header> read_header(std::string_view bytes);
 

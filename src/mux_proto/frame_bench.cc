@@ -31,7 +31,7 @@ BENCHMARK(DecodeOutput)->Arg(16)->Arg(1024)->Arg(16'384);
 /// One key press into a buffer that is kept.
 static void EncodeKey(benchmark::State& state) {
   std::string batch;
-  std::uint64_t seq = 0;
+  uint64_t seq = 0;
   for (auto _ : state) {
     batch.clear();
     append_frame(batch, 2, Input{++seq, "a"});

@@ -13,7 +13,7 @@ std::string bytes(std::initializer_list<int> values) {
 }
 
 /// What a body decodes to, encoded again, or the error.
-std::string reread(std::uint8_t kind, std::string_view body) {
+std::string reread(uint8_t kind, std::string_view body) {
   Decoded decoded = decode_frame(kind, body);
   if (!decoded) return decoded.error().text();
   return *decoded ? encode_frame(**decoded, 7).substr(header_size) : "skipped";

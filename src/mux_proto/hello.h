@@ -20,8 +20,8 @@ namespace mux_proto {
 inline constexpr std::string_view first_line = "ONDRELMUX2\n";
 
 struct Proto {
-  std::uint16_t major = 0;
-  std::uint16_t minor = 0;
+  uint16_t major = 0;
+  uint16_t minor = 0;
 
   std::string text() const;  // "1.0"
   friend bool operator==(const Proto&, const Proto&) = default;
@@ -36,8 +36,8 @@ inline constexpr std::string_view close_checked = "session-close-checked-v1";
 
 struct HelloResume {
   std::string boot_id;
-  std::uint64_t event_seq = 0;
-  std::map<std::string, std::uint64_t> pane_offsets;
+  uint64_t event_seq = 0;
+  std::map<std::string, uint64_t> pane_offsets;
 };
 
 struct ClientHello {
@@ -55,7 +55,7 @@ struct ClientHello {
 
 struct KeeperInfo {
   std::string version;
-  std::uint16_t kp = 0;
+  uint16_t kp = 0;
   std::string sha;
 };
 

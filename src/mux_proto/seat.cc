@@ -24,11 +24,11 @@ std::optional<SeatAgent> seat_agent_from_name(std::string_view name) {
 
 std::optional<SeatPin> SeatPin::from_value(SeatAgent agent, const json::Value& value) {
   const json::Value* n = value.find("n");
-  std::uint64_t number = n ? n->u64().value_or(0) : 0;
+  uint64_t number = n ? n->u64().value_or(0) : 0;
   const std::string* seat = text_of(value, "seat");
-  if (number == 0 || number > std::numeric_limits<std::uint32_t>::max()) return {};
+  if (number == 0 || number > std::numeric_limits<uint32_t>::max()) return {};
   if (!seat || !is_hex_id(*seat)) return {};
-  return SeatPin{*seat, static_cast<std::uint32_t>(number), agent};
+  return SeatPin{*seat, static_cast<uint32_t>(number), agent};
 }
 
 std::optional<SeatChoice> seat_choice_from_value(SeatAgent agent, const json::Value& value) {

@@ -11,14 +11,14 @@
 
 namespace mux_proto {
 
-enum class SeatAgent : std::uint8_t { Codex, Claude };
+enum class SeatAgent : uint8_t { Codex, Claude };
 
 /// "codex" or "claude", the key under which the session state holds a seat.
 std::optional<SeatAgent> seat_agent_from_name(std::string_view name);
 
 struct SeatPin {
   std::string seat;  // 16 to 64 lower-case hexadecimal digits
-  std::uint32_t n = 0;
+  uint32_t n = 0;
   SeatAgent agent = SeatAgent::Codex;
 
   static std::optional<SeatPin> from_value(SeatAgent agent, const json::Value& value);
@@ -41,7 +41,7 @@ struct PaneSeat {
   SeatPin pin;
   /// Chosen by the brain, not pinned by a person.
   bool is_auto = false;
-  std::uint64_t since_ms = 0;
+  uint64_t since_ms = 0;
   bool seat_broken = false;
   bool is_default = false;
   bool seat_rechoose = false;

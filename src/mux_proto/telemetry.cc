@@ -39,15 +39,15 @@ constexpr unsigned quotas = one_of(ClaudeQuota, CodexQuota, CodexRateLimits);
 constexpr unsigned machine = one_of(MachineSampler);
 constexpr unsigned roster = one_of(PaneRoster);
 
-constexpr std::uint64_t whole = 10'000;  // in basis points
-constexpr std::uint64_t day_ms = 86'400'000;
+constexpr uint64_t whole = 10'000;  // in basis points
+constexpr uint64_t day_ms = 86'400'000;
 
 /// Every metric in the order of its enumerators: its name, which sources may
 /// report it, and its largest value.
 struct MetricRule {
   std::string_view name;
   unsigned sources;
-  std::uint64_t most;
+  uint64_t most;
 };
 constexpr MetricRule metrics[] = {
     {"context_used_bp", one_of(ClaudeStatusline, CodexRollout), whole},
@@ -86,7 +86,7 @@ constexpr auto metric_names = [] {
   return names;
 }();
 
-bool is_exact(std::optional<std::uint64_t> number) {
+bool is_exact(std::optional<uint64_t> number) {
   return number.value_or(0) <= largest_exact;
 }
 
@@ -150,7 +150,7 @@ bool Stamp::is_valid() const {
          is_exact(received_unix_ms) && is_exact(age_ms) && ttl_ms >= 1 && ttl_ms <= day_ms;
 }
 
-std::uint64_t add_ages(std::uint64_t age_ms, std::uint64_t more_ms) {
+uint64_t add_ages(uint64_t age_ms, uint64_t more_ms) {
   age_ms = std::min(age_ms, largest_exact);
   return age_ms + std::min(more_ms, largest_exact - age_ms);
 }
@@ -184,7 +184,7 @@ bool Telemetry::is_valid() const {
   return !task || task->is_valid();
 }
 
-void Telemetry::add_age(std::uint64_t milliseconds) {
+void Telemetry::add_age(uint64_t milliseconds) {
   auto age = [&](Stamp& stamp) { stamp.age_ms = add_ages(stamp.age_ms, milliseconds); };
   for (Reading& reading : readings) age(reading.stamp);
   if (task) age(task->stamp);

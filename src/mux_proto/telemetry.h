@@ -12,10 +12,10 @@
 namespace mux_proto {
 
 /// The largest whole number that survives a JSON double. Ages stop here.
-inline constexpr std::uint64_t largest_exact = (std::uint64_t{1} << 53) - 1;
-std::uint64_t add_ages(std::uint64_t age_ms, std::uint64_t more_ms);
+inline constexpr uint64_t largest_exact = (uint64_t{1} << 53) - 1;
+uint64_t add_ages(uint64_t age_ms, uint64_t more_ms);
 
-enum class TelemetrySource : std::uint8_t {
+enum class TelemetrySource : uint8_t {
   ClaudeStatusline,
   ClaudeTranscript,
   CodexRollout,
@@ -27,9 +27,9 @@ enum class TelemetrySource : std::uint8_t {
   PaneRoster,
 };
 
-enum class TaskPhase : std::uint8_t { Plan, Implement, Test, Review };
+enum class TaskPhase : uint8_t { Plan, Implement, Test, Review };
 
-enum class ReadingMetric : std::uint8_t {
+enum class ReadingMetric : uint8_t {
   ContextUsedBp,
   InputTokens,
   OutputTokens,
@@ -62,11 +62,11 @@ enum class ReadingMetric : std::uint8_t {
 
 struct Stamp {
   std::string epoch;  // a run of the reporter; sequence numbers compare only within one
-  std::uint64_t sequence = 0;
-  std::optional<std::uint64_t> measured_unix_ms;
-  std::uint64_t received_unix_ms = 0;
-  std::uint64_t age_ms = 0;
-  std::uint64_t ttl_ms = 0;
+  uint64_t sequence = 0;
+  std::optional<uint64_t> measured_unix_ms;
+  uint64_t received_unix_ms = 0;
+  uint64_t age_ms = 0;
+  uint64_t ttl_ms = 0;
 
   bool is_valid() const;
   friend bool operator==(const Stamp&, const Stamp&) = default;
@@ -74,10 +74,10 @@ struct Stamp {
 
 struct Reading {
   ReadingMetric metric = ReadingMetric::ContextUsedBp;
-  std::uint64_t value = 0;
+  uint64_t value = 0;
   TelemetrySource source = TelemetrySource::ClaudeStatusline;
   Stamp stamp;
-  std::optional<std::uint64_t> resets_unix_ms;
+  std::optional<uint64_t> resets_unix_ms;
 
   /// Does the source report this metric, and is the value within its bounds?
   bool is_valid() const;
@@ -86,7 +86,7 @@ struct Reading {
 
 struct Task {
   std::optional<TaskPhase> phase;
-  std::optional<std::uint16_t> progress_bp;
+  std::optional<uint16_t> progress_bp;
   TelemetrySource source = TelemetrySource::ExplicitTaskEvent;
   Stamp stamp;
 
@@ -107,7 +107,7 @@ struct Identity {
 };
 
 struct Telemetry {
-  std::uint16_t version = 1;
+  uint16_t version = 1;
   Identity identity;
   std::vector<Reading> readings;
   std::optional<Task> task;
@@ -115,7 +115,7 @@ struct Telemetry {
   /// Whoever reads a record drops it whole unless this holds.
   bool is_valid() const;
   /// Lets so much time pass for every reading and the task.
-  void add_age(std::uint64_t milliseconds);
+  void add_age(uint64_t milliseconds);
   friend bool operator==(const Telemetry&, const Telemetry&) = default;
 };
 

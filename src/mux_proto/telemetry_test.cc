@@ -15,11 +15,11 @@ using std::chrono::milliseconds;
 const std::string id = "0123456789abcdef";
 const base::Instant start{std::chrono::hours(1)};
 
-Stamp stamp(std::uint64_t sequence = 1) {
+Stamp stamp(uint64_t sequence = 1) {
   return {.epoch = id, .sequence = sequence, .age_ms = 100, .ttl_ms = 10'000};
 }
 
-Reading tokens(std::uint64_t value, std::uint64_t sequence = 1) {
+Reading tokens(uint64_t value, uint64_t sequence = 1) {
   return {ReadingMetric::InputTokens, value, TelemetrySource::CodexRollout, stamp(sequence), {}};
 }
 

@@ -8,11 +8,10 @@
 namespace mux_proto {
 
 template <class T>
-std::uint64_t TelemetryTracker::Held<T>::age_at(base::Instant now) const {
+uint64_t TelemetryTracker::Held<T>::age_at(base::Instant now) const {
   // A clock that went back says nothing about the age, so the value counts as old.
   auto passed = std::chrono::floor<std::chrono::milliseconds>(now - received).count();
-  return add_ages(value.stamp.age_ms,
-                  passed < 0 ? largest_exact : static_cast<std::uint64_t>(passed));
+  return add_ages(value.stamp.age_ms, passed < 0 ? largest_exact : static_cast<uint64_t>(passed));
 }
 
 template <class T>

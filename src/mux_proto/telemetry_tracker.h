@@ -41,7 +41,7 @@ class TelemetryTracker {
     /// Was it in the latest record?
     bool fresh = true;
 
-    std::uint64_t age_at(base::Instant now) const;
+    uint64_t age_at(base::Instant now) const;
     bool is_alive(base::Instant now) const { return age_at(now) < value.stamp.ttl_ms; }
     /// May `next` follow this value?
     bool precedes(const T& next, base::Instant now) const;

@@ -8,10 +8,10 @@
 
 namespace ondrel_vt {
 
-enum class AgentState : std::uint8_t { Idle, Working, Done, Blocked, Error, Clear };
+enum class AgentState : uint8_t { Idle, Working, Done, Blocked, Error, Clear };
 
 /// What a blocked agent asks for.
-enum class AgentAskKind : std::uint8_t { Permission, Question, Auth, None };
+enum class AgentAskKind : uint8_t { Permission, Question, Auth, None };
 
 struct AgentStatus {
   /// Names the reporter: segments separated by "/".
@@ -20,7 +20,7 @@ struct AgentStatus {
   std::optional<std::string> title;
   std::optional<std::string> msg;
   /// Percent.
-  std::optional<std::uint8_t> progress;
+  std::optional<uint8_t> progress;
   AgentAskKind kind = AgentAskKind::None;
   AgentState state = AgentState::Idle;
   friend bool operator==(const AgentStatus&, const AgentStatus&) = default;

@@ -34,10 +34,10 @@ inline const char* find_notable_escape(const char* at, const char* end) {
   constexpr int looked_at = 64;
   constexpr int judged = looked_at - 2;  // the last two bytes lack what follows them
   for (; end - at >= looked_at; at += judged) {
-    std::uint64_t escapes = 0, brackets = 0, others = 0;
+    uint64_t escapes = 0, brackets = 0, others = 0;
     for (int part = 0; part < looked_at; part += 16) {
       auto bits = [part](__m128i equal) {
-        return std::uint64_t{static_cast<unsigned>(_mm_movemask_epi8(equal))} << part;
+        return uint64_t{static_cast<unsigned>(_mm_movemask_epi8(equal))} << part;
       };
       __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at + part));
       escapes |= bits(_mm_cmpeq_epi8(bytes, _mm_set1_epi8(esc)));
@@ -46,7 +46,7 @@ inline const char* find_notable_escape(const char* at, const char* end) {
       __m128i marks = _mm_cmpeq_epi8(_mm_or_si128(bytes, _mm_set1_epi8(0x40)), _mm_set1_epi8(0x7F));
       others |= bits(_mm_or_si128(marks, _mm_cmplt_epi8(bytes, _mm_set1_epi8(0x20))));
     }
-    std::uint64_t notable = escapes & (~(brackets >> 1) | others >> 2) & (~0ull >> 2);
+    uint64_t notable = escapes & (~(brackets >> 1) | others >> 2) & (~0ull >> 2);
     if (notable != 0) return at + std::countr_zero(notable);
   }
 #endif

@@ -20,9 +20,9 @@ class C1Watch {
   void start_escape();
 
  private:
-  std::uint8_t csi_ = 0;  // 1: after the control, 2: after '>', 3: after a '0'
-  std::uint8_t dcs_ = 0;  // 1: after the control, 2: after '+', 3: after 'q', 4: after ESC
-  std::uint16_t digits_ = 0;
+  uint8_t csi_ = 0;  // 1: after the control, 2: after '>', 3: after a '0'
+  uint8_t dcs_ = 0;  // 1: after the control, 2: after '+', 3: after 'q', 4: after ESC
+  uint16_t digits_ = 0;
 };
 
 }  // namespace ondrel_vt

@@ -39,7 +39,7 @@ void release(std::string& payload) {
 void read_number(ShadowOutput& output, char byte) {
   OscCollector& osc = output.osc;
   if (byte >= '0' && byte <= '9' && osc.digits < 4) {
-    osc.number = static_cast<std::uint16_t>(osc.number * 10 + (byte - '0'));
+    osc.number = static_cast<uint16_t>(osc.number * 10 + (byte - '0'));
     ++osc.digits;
   } else if (byte == ';' && osc.digits > 0 &&
              share_group(osc_groups(osc.number), output.interest)) {

@@ -5,7 +5,7 @@
 namespace ondrel_vt {
 
 /// A set of groups.
-enum class OscInterest : std::uint16_t {
+enum class OscInterest : uint16_t {
   None = 0,
   Title = 0x001,
   Cwd = 0x002,

@@ -120,7 +120,7 @@ std::optional<ContextReport> read_context_report(std::string_view text) {
     if (key == "ctx") {
       if (auto used = percent(item->second)) report.context_percent = used;
     } else if (key == "tok") {
-      if (auto tokens = base::decimal<std::uint64_t>(item->second)) report.tokens = tokens;
+      if (auto tokens = base::decimal<uint64_t>(item->second)) report.tokens = tokens;
     }
   }
   if (!report.tokens && !report.context_percent) return std::nullopt;

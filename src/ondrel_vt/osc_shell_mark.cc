@@ -10,7 +10,7 @@
 namespace ondrel_vt {
 namespace {
 
-enum Outcome : std::uint8_t { Succeeded = 0, Failed = 1, Unknown = 2 };
+enum Outcome : uint8_t { Succeeded = 0, Failed = 1, Unknown = 2 };
 
 /// The fields after the letter, one by one.
 auto fields_of(std::string_view text) {
@@ -49,7 +49,7 @@ std::optional<std::string> announced_command_line(std::string_view fields) {
 ShellMark command_end(std::string_view fields) {
   ShellMark mark{.kind = MarkKind::CommandEnd, .detail = Unknown};
   std::string_view first = first_field(fields);
-  if (!first.starts_with("err=")) mark.exit_code = base::decimal<std::int64_t>(first);
+  if (!first.starts_with("err=")) mark.exit_code = base::decimal<int64_t>(first);
   if (mark.exit_code) mark.detail = *mark.exit_code == 0 ? Succeeded : Failed;
   for (std::string_view field : fields_of(fields)) {
     if (auto error = value_of(field, "err=")) {
@@ -74,7 +74,7 @@ std::optional<ShellMark> read_prompt_mark(PromptDialect dialect, std::string_vie
   if (name.size() != 1) return std::nullopt;
   std::string_view fields = text.substr(std::min<size_t>(text.size(), 2));
   bool is_shell = dialect == PromptDialect::Shell;
-  auto letter = static_cast<std::uint8_t>(name.front());
+  auto letter = static_cast<uint8_t>(name.front());
   switch (letter) {
     case 'N':
       if (!is_shell) return std::nullopt;
@@ -109,7 +109,7 @@ std::optional<ShellMark> read_hook_mark(bool& expects_exit_code, std::string_vie
   }
   auto value = value_of(word, "ExitCode=");
   if (!value || !std::exchange(expects_exit_code, false)) return std::nullopt;
-  auto code = base::decimal<std::int32_t>(*value);
+  auto code = base::decimal<int32_t>(*value);
   if (!code) return std::nullopt;
   return ShellMark{
       .kind = MarkKind::CommandEnd, .detail = *code == 0 ? Succeeded : Failed, .exit_code = *code};

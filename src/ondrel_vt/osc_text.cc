@@ -146,10 +146,10 @@ std::optional<std::string> cleaned_command_line(std::string_view text) {
   return std::string(cut);
 }
 
-std::optional<std::uint8_t> percent(std::string_view text) {
+std::optional<uint8_t> percent(std::string_view text) {
   auto number = base::decimal<unsigned>(text);
   if (!number || *number > 100) return std::nullopt;
-  return static_cast<std::uint8_t>(*number);
+  return static_cast<uint8_t>(*number);
 }
 
 }  // namespace ondrel_vt

@@ -45,6 +45,6 @@ std::optional<std::string> url_host(std::string_view url);
 std::optional<std::string> cleaned_command_line(std::string_view text);
 
 /// A number from 0 to 100.
-std::optional<std::uint8_t> percent(std::string_view text);
+std::optional<uint8_t> percent(std::string_view text);
 
 }  // namespace ondrel_vt

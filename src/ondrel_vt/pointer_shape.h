@@ -7,7 +7,7 @@
 
 namespace ondrel_vt {
 
-enum class PointerShape : std::uint8_t {
+enum class PointerShape : uint8_t {
   Default,
   ContextMenu,
   Help,
@@ -48,7 +48,7 @@ enum class PointerShape : std::uint8_t {
 
 /// A change of a pane's stack of pointer shapes.
 struct PointerOp {
-  enum class Kind : std::uint8_t { Set, Push, Pop };
+  enum class Kind : uint8_t { Set, Push, Pop };
   Kind kind = Kind::Pop;
   /// One shape for `Set`, the lowest first for `Push`.
   std::vector<PointerShape> shapes;

@@ -14,7 +14,7 @@
 namespace ondrel_vt {
 
 /// What could not be carried over.
-enum class ScreenNote : std::uint8_t {
+enum class ScreenNote : uint8_t {
   /// A terminal without a title, after one with a title: there is an empty one now.
   NoTitle,
   /// A cursor shape that has no sequence.

@@ -44,8 +44,8 @@ struct Notification {
 
 /// How much of its context an agent has used.
 struct ContextReport {
-  std::optional<std::uint64_t> tokens;
-  std::optional<std::uint8_t> context_percent;
+  std::optional<uint64_t> tokens;
+  std::optional<uint8_t> context_percent;
   friend bool operator==(const ContextReport&, const ContextReport&) = default;
 };
 
@@ -60,7 +60,7 @@ struct Progress {
   friend bool operator==(const Progress&, const Progress&) = default;
 };
 
-enum class MarkKind : std::uint8_t {
+enum class MarkKind : uint8_t {
   PromptStart,
   InputStart,
   PromptPosition,
@@ -72,9 +72,9 @@ enum class MarkKind : std::uint8_t {
 struct ShellMark {
   MarkKind kind;
   /// The letter of a prompt mark. For an ended command 0 is success, 1 failure, 2 unknown.
-  std::uint8_t detail = 0;
+  uint8_t detail = 0;
   std::optional<std::string> command_line = std::nullopt;
-  std::optional<std::int64_t> exit_code = std::nullopt;
+  std::optional<int64_t> exit_code = std::nullopt;
   friend bool operator==(const ShellMark&, const ShellMark&) = default;
 };
 

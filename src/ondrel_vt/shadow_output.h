@@ -13,10 +13,10 @@ namespace ondrel_vt {
 
 /// The command that is being read.
 struct OscCollector {
-  enum class State : std::uint8_t { Idle, Number, Payload, Ignoring };
+  enum class State : uint8_t { Idle, Number, Payload, Ignoring };
   State state = State::Idle;
-  std::uint8_t digits = 0;
-  std::uint16_t number = 0;
+  uint8_t digits = 0;
+  uint16_t number = 0;
   /// Keeps its memory from one command to the next, unless it grew large.
   std::string payload;
 };

@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <limits>
@@ -97,20 +98,20 @@ enum class Motion { Smooth, Instant };
 enum class Status { Idle, Working, Other };
 struct Key {
   std::string target;
-  std::uint16_t port = 0;
+  uint16_t port = 0;
   bool operator==(const Key&) const = default;
 };
 struct Pane {
   std::string id;
   std::optional<std::string> label;
-  std::uint32_t count = 7;
+  uint32_t count = 7;
   Status status = Status::Other;
   std::map<std::string, std::string> tokens;
 };
 struct Local {};
 struct Far {
   std::string route;
-  std::array<std::uint8_t, 2> check{};
+  std::array<uint8_t, 2> check{};
 };
 using Source = std::variant<Local, Far>;
 struct Official {};

@@ -56,14 +56,13 @@ class Parser {
 
   base::Result<Value> run() {
     Value value;
-    if (text_.size() > std::numeric_limits<std::uint32_t>::max()) {
+    if (text_.size() > std::numeric_limits<uint32_t>::max()) {
       fault("text too long");
     } else if (read_value(value)) {
       skip_space();
       if (at_ < text_.size()) fault("trailing characters");
     }
-    if (fault_)
-      return std::unexpected(error_at(text_, static_cast<std::uint32_t>(fault_at_), fault_));
+    if (fault_) return std::unexpected(error_at(text_, static_cast<uint32_t>(fault_at_), fault_));
     return value;
   }
 
@@ -91,7 +90,7 @@ class Parser {
     skip_space();
     size_t start = at_;
     bool read = read_kind(value);
-    value.set_offset(static_cast<std::uint32_t>(start));
+    value.set_offset(static_cast<uint32_t>(start));
     return read;
   }
 
@@ -165,12 +164,12 @@ class Parser {
   /// An integer that fits stays one; a longer one and "-0" become floating numbers.
   static bool number_value(std::string_view digits, bool whole, Value& value) {
     const char* end = digits.data() + digits.size();
-    std::uint64_t natural;
+    uint64_t natural;
     if (whole && std::from_chars(digits.data(), end, natural).ec == std::errc()) {
       value = natural;
       return true;
     }
-    std::int64_t integer;
+    int64_t integer;
     if (whole && std::from_chars(digits.data(), end, integer).ec == std::errc() && integer != 0) {
       value = integer;
       return true;
@@ -333,7 +332,7 @@ void merge_duplicates(Value& value) {
   }
 }
 
-base::Error error_at(std::string_view text, std::uint32_t offset, std::string_view what) {
+base::Error error_at(std::string_view text, uint32_t offset, std::string_view what) {
   std::string_view before = text.substr(0, offset);
   auto line = 1 + std::ranges::count(before, '\n');
   size_t line_start = before.rfind('\n') + 1;  // npos + 1 is 0

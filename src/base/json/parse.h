@@ -26,6 +26,6 @@ base::Result<Value> parse(std::string_view text, Duplicates duplicates = Duplica
 void merge_duplicates(Value& value);
 
 /// `what` with the line and column of a place in the text, both counted from 1.
-base::Error error_at(std::string_view text, std::uint32_t offset, std::string_view what);
+base::Error error_at(std::string_view text, uint32_t offset, std::string_view what);
 
 }  // namespace json

@@ -77,7 +77,7 @@ const Field* find_position(const Record& record, const Member& member, bool by_p
 
 bool read_members(const Record& record, const Value& value, void* out, Problem& problem,
                   std::string_view tag) {
-  std::uint64_t seen = 0;
+  uint64_t seen = 0;
   const Field* last = nullptr;
   for (const Member& member : *value.object()) {
     if (!tag.empty() && member.key == tag) continue;
@@ -88,14 +88,14 @@ bool read_members(const Record& record, const Value& value, void* out, Problem& 
       if (!field) return false;
     }
     last = field;
-    std::uint64_t bit = std::uint64_t{1} << (field - record.fields.data());
+    uint64_t bit = uint64_t{1} << (field - record.fields.data());
     if (seen & bit)
       return refuse(member.value, fmt::format("duplicate field `{}`", field->key), problem);
     seen |= bit;
     if (!field->read(member.value, out, problem)) return false;
   }
   for (const Field& field : record.fields) {
-    bool found = seen & std::uint64_t{1} << (&field - record.fields.data());
+    bool found = seen & uint64_t{1} << (&field - record.fields.data());
     if (!found && field.absent == Field::Absent::Refused) {
       return refuse(value, fmt::format("missing field `{}`", field.key), problem);
     }

@@ -51,7 +51,7 @@ struct For {};
 /// Why a value was refused, and where it stood.
 struct Problem {
   std::string text;
-  std::uint32_t offset = 0;
+  uint32_t offset = 0;
 };
 
 // ---- Tables ----

@@ -10,22 +10,22 @@ std::optional<bool> Value::boolean() const {
   return truth ? std::optional(*truth) : std::nullopt;
 }
 
-std::optional<std::uint64_t> Value::u64() const {
-  const auto* number = std::get_if<std::uint64_t>(&held_);
+std::optional<uint64_t> Value::u64() const {
+  const auto* number = std::get_if<uint64_t>(&held_);
   return number ? std::optional(*number) : std::nullopt;
 }
 
-std::optional<std::int64_t> Value::i64() const {
-  if (const auto* number = std::get_if<std::int64_t>(&held_)) return *number;
+std::optional<int64_t> Value::i64() const {
+  if (const auto* number = std::get_if<int64_t>(&held_)) return *number;
   auto number = u64();
-  if (number && *number <= std::uint64_t{std::numeric_limits<std::int64_t>::max()}) return *number;
+  if (number && *number <= uint64_t{std::numeric_limits<int64_t>::max()}) return *number;
   return std::nullopt;
 }
 
 std::optional<double> Value::f64() const {
   if (const auto* number = std::get_if<double>(&held_)) return *number;
-  if (const auto* number = std::get_if<std::int64_t>(&held_)) return *number;
-  if (const auto* number = std::get_if<std::uint64_t>(&held_)) return *number;
+  if (const auto* number = std::get_if<int64_t>(&held_)) return *number;
+  if (const auto* number = std::get_if<uint64_t>(&held_)) return *number;
   return std::nullopt;
 }
 

@@ -37,9 +37,9 @@ class Value {
     requires(!std::same_as<T, bool>)
   Value(T number) {
     if (std::cmp_less(number, 0)) {
-      held_ = static_cast<std::int64_t>(number);
+      held_ = static_cast<int64_t>(number);
     } else {
-      held_ = static_cast<std::uint64_t>(number);
+      held_ = static_cast<uint64_t>(number);
     }
   }
   Value(double number) : held_(number) {}
@@ -52,8 +52,8 @@ class Value {
   bool is_null() const { return std::holds_alternative<std::monostate>(held_); }
   std::optional<bool> boolean() const;
   /// The number if it is an integer in range.
-  std::optional<std::uint64_t> u64() const;
-  std::optional<std::int64_t> i64() const;
+  std::optional<uint64_t> u64() const;
+  std::optional<int64_t> i64() const;
   /// Any number.
   std::optional<double> f64() const;
   // Null where the value is of another type.
@@ -75,17 +75,15 @@ class Value {
   bool remove(std::string_view key);
 
   /// Where the value stood in the text that it was parsed from.
-  std::uint32_t offset() const { return offset_; }
-  void set_offset(std::uint32_t offset) { offset_ = offset; }
+  uint32_t offset() const { return offset_; }
+  void set_offset(uint32_t offset) { offset_ = offset; }
 
   /// Compares content, not places.
   friend bool operator==(const Value& a, const Value& b) { return a.held_ == b.held_; }
 
  private:
-  std::variant<std::monostate, bool, std::uint64_t, std::int64_t, double, std::string, Array,
-               Object>
-      held_;
-  std::uint32_t offset_ = 0;
+  std::variant<std::monostate, bool, uint64_t, int64_t, double, std::string, Array, Object> held_;
+  uint32_t offset_ = 0;
 };
 
 }  // namespace json

@@ -21,7 +21,7 @@ struct ConnectedBrain {
   /// The text key of `target`, "local" for every brain of this machine.
   std::string key;
   /// Grows with every connection of the process.
-  std::uint64_t epoch = 0;
+  uint64_t epoch = 0;
   std::shared_ptr<headless::MuxConnection> connection;
   std::shared_ptr<headless::PaneRegistry> panes;
   std::shared_ptr<headless::ResendStore> resend;

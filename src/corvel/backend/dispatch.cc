@@ -197,7 +197,7 @@ void FarSession::answer_switch(const ProjectedRow* row, SwitchTerms terms) {
   } else if (!row) {
     refusal = session_text::not_running;
   }
-  std::uint64_t request = *terms.request;
+  uint64_t request = *terms.request;
   if (refusal) return (void)publisher_.send({SessionEvent::PaneFailed{refusal, request}});
 
   if (attached_ && row->pane_id == attached_->pane_id()) {
@@ -257,7 +257,7 @@ Result<> FarSession::handle(FarCommand::Jump& command) {
 }
 
 /// Null when the pane isn't there to step from.
-const ProjectedRow* FarSession::step_from(std::string_view pane_id, std::int64_t step) const {
+const ProjectedRow* FarSession::step_from(std::string_view pane_id, int64_t step) const {
   const ProjectedRow* current = view_ ? view_->find(pane_id) : nullptr;
   if (!current) return nullptr;
   const std::vector<ProjectedRow>& rows = view_->rows();
@@ -310,7 +310,7 @@ Result<> FarSession::handle(FarCommand::Park& command) {
 }
 
 Result<> FarSession::handle(FarCommand::KeepWarm& command) {
-  warm_limit_ = std::min<std::uint64_t>(command.wanted, WarmPanes::most);
+  warm_limit_ = std::min<uint64_t>(command.wanted, WarmPanes::most);
   if (attached_) {
     refresh_warm_panes();
   } else if (view_) {

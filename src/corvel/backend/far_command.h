@@ -43,26 +43,26 @@ struct FarCommand {
   struct Detach {};
   /// The user has seen the pane, whose attention had this stamp.
   struct Receipt {
-    std::uint64_t stamp = 0;
+    uint64_t stamp = 0;
     ActivePaneKey origin;
   };
   /// The panes to jump to, from now until CancelPending: JumpListChanged.
   struct ListSessions {
-    std::uint64_t request = 0;
+    uint64_t request = 0;
     ActivePaneKey origin;
   };
   struct CancelPending {
-    std::uint64_t request = 0;
+    uint64_t request = 0;
   };
 
   // ---- Showing another pane: TerminalOpened with the request, or PaneFailed ----
 
   struct OpenPane {
-    std::uint64_t request = 0;
+    uint64_t request = 0;
     ActivePaneKey origin;
     std::string pane_id;
   };
-  enum class JumpTo : std::uint8_t {
+  enum class JumpTo : uint8_t {
     Next,
     Previous,
     Waiting,       // the next pane that needs the user
@@ -71,16 +71,16 @@ struct FarCommand {
   /// Where no pane waits for the user: FocusNextWaiting.
   struct Jump {
     JumpTo to = JumpTo::Next;
-    std::uint64_t request = 0;
+    uint64_t request = 0;
     ActivePaneKey origin;
   };
   /// So many panes forwards, or backwards.
   struct SwitchSession {
-    std::int64_t step = 0;
-    std::uint64_t request = 0;
+    int64_t step = 0;
+    uint64_t request = 0;
     ActivePaneKey origin;
     /// Goes on from the pane that this request is still opening.
-    std::optional<std::uint64_t> continues;
+    std::optional<uint64_t> continues;
   };
 
   // ---- The pane that is shown ----
@@ -134,14 +134,14 @@ struct FarCommand {
   };
   /// A pane of this connection takes the place of another connection's.
   struct ActivateServer {
-    std::uint64_t request = 0;
+    uint64_t request = 0;
     std::string pane_id;
   };
   /// Another switch takes the place of the one that is under way.
   struct Supersede {};
   /// How many panes to keep at hand, and while none is shown, which.
   struct KeepWarm {
-    std::uint64_t wanted = 0;
+    uint64_t wanted = 0;
     std::vector<std::string> pane_ids;
   };
   struct SetPaused {
@@ -151,7 +151,7 @@ struct FarCommand {
   /// Pauses the tab of the pane that is shown, and goes on to the next one; or resumes
   /// it: PauseToggled.
   struct ResumeOrigin {
-    std::uint64_t request = 0;
+    uint64_t request = 0;
     ActivePaneKey origin;
   };
 

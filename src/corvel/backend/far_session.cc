@@ -296,8 +296,7 @@ std::vector<PanePlace> FarSession::places() const {
   return places;
 }
 
-void FarSession::tell_paused(SessionEvent::PauseResult result,
-                             std::optional<std::uint64_t> request) {
+void FarSession::tell_paused(SessionEvent::PauseResult result, std::optional<uint64_t> request) {
   const std::string& source = view_->brain()->key;
   const std::string& uuid = view_->brain()->instance_uuid();
   publisher_.send(

@@ -76,7 +76,7 @@ class FarSession {
   struct PendingSwitch {
     std::unique_ptr<SessionPane> pane;
     /// The window's number for it; none where it didn't ask.
-    std::optional<std::uint64_t> request;
+    std::optional<uint64_t> request;
     /// The pane that the user was in when they asked.
     std::optional<ActivePaneKey> origin;
     /// The user wants a pane that waits for them, and no other.
@@ -115,7 +115,7 @@ class FarSession {
   void open_warm_panes(const std::vector<std::string>& wanted);
 
   bool is_paused(const ProjectedRow& row) const;
-  void tell_paused(SessionEvent::PauseResult result, std::optional<std::uint64_t> request);
+  void tell_paused(SessionEvent::PauseResult result, std::optional<uint64_t> request);
   std::vector<PanePlace> places() const;
 
   // ---- One for each command: dispatch.cc, and paste.cc for the two pastes ----
@@ -147,7 +147,7 @@ class FarSession {
 
   // ---- paste.cc ----
 
-  std::expected<std::uint8_t, const char*> resolve_image_paste_target(
+  std::expected<uint8_t, const char*> resolve_image_paste_target(
       const ImagePasteTarget& target) const;
   void upload_image(FarCommand::PasteImage::Upload& upload, const char* problem);
 
@@ -155,7 +155,7 @@ class FarSession {
 
   /// Carries out a switch that the window asked for, or tells it why not.
   void answer_switch(const ProjectedRow* row, SwitchTerms terms);
-  const ProjectedRow* step_from(std::string_view pane_id, std::int64_t step) const;
+  const ProjectedRow* step_from(std::string_view pane_id, int64_t step) const;
   const ProjectedRow* next_waiting(std::string_view pane_id, bool only_new) const;
 
   std::unique_ptr<SessionView> view_;  // null once the connection is given up
@@ -176,7 +176,7 @@ class FarSession {
   bool list_shown_ = false;
 
   SessionManager manager_;
-  std::optional<std::uint64_t> last_stamp_;  // of a change that was asked for
+  std::optional<uint64_t> last_stamp_;  // of a change that was asked for
 };
 
 }  // namespace corvel

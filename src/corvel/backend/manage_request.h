@@ -78,7 +78,7 @@ struct ManageRequest {
   std::variant<CreateSpace, CreateTab, Rename, PreviewClose, ConfirmClose, SelectPane> what;
   Source source;
   /// Grows with each request: one that comes late is dropped.
-  std::uint64_t stamp = 0;
+  uint64_t stamp = 0;
 };
 
 struct ManageOutcome {

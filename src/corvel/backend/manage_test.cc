@@ -62,7 +62,7 @@ struct Brain {
   std::shared_ptr<headless::MuxConnection> connection;
   std::optional<SessionView> view;
   SessionManager manager;
-  std::uint64_t revision = 1;
+  uint64_t revision = 1;
   ManageOutcome outcome;
 };
 

@@ -38,7 +38,7 @@ Result<> check_instance(const GreetedBrain& brain, const std::string& wanted) {
 }
 
 BrainHandle describe_brain(const GreetedBrain& brain, const SessionRequest& request) {
-  static std::atomic<std::uint64_t> last_epoch = 0;
+  static std::atomic<uint64_t> last_epoch = 0;
   return std::make_shared<const ConnectedBrain>(ConnectedBrain{
       .target = request.target,
       .key = headless::target_key(request.target),
@@ -55,7 +55,7 @@ BrainHandle describe_brain(const GreetedBrain& brain, const SessionRequest& requ
 class CatchUp {
  public:
   CatchUp(const ConnectedBrain& brain, const base::Receiver<ConnectionNotice>& notices,
-          std::uint64_t revision, ReceiptMap& receipts)
+          uint64_t revision, ReceiptMap& receipts)
       : brain_(brain), notices_(notices), revision_(revision), receipts_(receipts) {}
 
   Result<> run() {
@@ -106,7 +106,7 @@ class CatchUp {
 
   const ConnectedBrain& brain_;
   const base::Receiver<ConnectionNotice>& notices_;
-  const std::uint64_t revision_;
+  const uint64_t revision_;
   const Instant deadline_ = brain_.connection->clock().now() + timeout;
   ReceiptCatchUp receipts_;
   std::vector<mux_proto::Event> kept_;

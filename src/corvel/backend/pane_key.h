@@ -11,7 +11,7 @@ using headless::PaneKey;
 /// The pane that a window shows, at one attachment: after the pane was attached anew,
 /// keys that were taken before are no longer equal to its key.
 struct ActivePaneKey {
-  std::uint64_t epoch = 0;
+  uint64_t epoch = 0;
   PaneKey pane;
   friend bool operator==(const ActivePaneKey&, const ActivePaneKey&) = default;
 };

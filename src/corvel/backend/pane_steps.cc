@@ -4,7 +4,7 @@
 
 namespace corvel {
 
-size_t step_unpaused(const std::vector<bool>& paused, size_t current, std::int64_t step) {
+size_t step_unpaused(const std::vector<bool>& paused, size_t current, int64_t step) {
   std::vector<size_t> candidates;
   for (size_t i = 0; i < paused.size(); ++i) {
     if (!paused[i]) candidates.push_back(i);
@@ -13,10 +13,10 @@ size_t step_unpaused(const std::vector<bool>& paused, size_t current, std::int64
   if (paused[current] && step == 0) return current;
   // The first candidate from here on; one step further than this is a step from here, unless
   // here is a paused pane: then this one is the step.
-  auto count = static_cast<std::int64_t>(candidates.size());
-  std::int64_t here = std::ranges::lower_bound(candidates, current) - candidates.begin();
+  auto count = static_cast<int64_t>(candidates.size());
+  int64_t here = std::ranges::lower_bound(candidates, current) - candidates.begin();
   if (paused[current] && step > 0) --step;
-  std::int64_t place = (here + step % count + count) % count;
+  int64_t place = (here + step % count + count) % count;
   return candidates[static_cast<size_t>(place)];
 }
 

@@ -10,6 +10,6 @@ namespace corvel {
 /// Where so many steps lead from the pane at `current`: forwards, or backwards, and round. From
 /// a paused pane the first step goes to the next one that isn't. Where all are paused nobody
 /// moves.
-size_t step_unpaused(const std::vector<bool>& paused, size_t current, std::int64_t step);
+size_t step_unpaused(const std::vector<bool>& paused, size_t current, int64_t step);
 
 }  // namespace corvel

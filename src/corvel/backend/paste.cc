@@ -54,12 +54,12 @@ using VerdictReceiver = base::Receiver<PasteVerdict>;
 /// typed, and is not asked again. None when it was not typed. Text that isn't valid UTF-8 would
 /// end the connection.
 std::optional<VerdictReceiver> type_paste(SessionPane& pane, const MuxConnection& connection,
-                                          std::uint8_t reader, std::string_view text,
+                                          uint8_t reader, std::string_view text,
                                           const std::function<bool()>& claim) {
   if (!base::is_valid_utf8(text)) return {};
   headless::PaneStream& stream = pane.stream();
   headless::PaneStream::InputLock input = stream.lock_input();
-  std::uint64_t seq = headless::next_input_seq();
+  uint64_t seq = headless::next_input_seq();
   auto [waiter, verdict] = base::channel<PasteVerdict>(1);
   {
     headless::PaneStream::StateLock state = stream.lock_state();
@@ -128,7 +128,7 @@ Result<> FarSession::handle(FarCommand::PasteText& paste) {
     if (claim()) return answer({TextPasteReply::ReturnedText{*text}});
     return answer({TextPasteReply::Refused{}});
   }
-  std::uint8_t reader = (fenced ? mux_proto::Text::fenced : 0) | (facts->has_agent ? 1 : 0);
+  uint8_t reader = (fenced ? mux_proto::Text::fenced : 0) | (facts->has_agent ? 1 : 0);
   auto verdict = type_paste(*attached_, connection, reader, *text, claim);
   if (!verdict) return answer({TextPasteReply::Refused{}});
   start_waiting(
@@ -144,7 +144,7 @@ Result<> FarSession::handle(FarCommand::PasteText& paste) {
 // ---- Images ----
 
 /// The flags for typing the image's path, or why it may not be typed.
-std::expected<std::uint8_t, const char*> FarSession::resolve_image_paste_target(
+std::expected<uint8_t, const char*> FarSession::resolve_image_paste_target(
     const ImagePasteTarget& target) const {
   if (!attached_ || !is_connected() || pending_ || cancelled_() || !target.usable)
     return std::unexpected(image_pane_changed);

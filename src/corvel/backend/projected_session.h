@@ -70,14 +70,14 @@ struct Source {
   std::string target;
   std::string instance_uuid;
   /// That of the connection.
-  std::uint64_t epoch = 0;
+  uint64_t epoch = 0;
   friend bool operator==(const Source&, const Source&) = default;
 };
 
 /// Never changes once it is built.
 struct ProjectedSession {
   Source source;
-  std::uint64_t revision = 0;
+  uint64_t revision = 0;
   std::vector<SpaceNode> spaces;
   /// The brain closes a space or a tab only as it was shown to the user.
   bool safe_close = false;

@@ -46,7 +46,7 @@ void BM_KeyToConnection(benchmark::State& state) {
   auto event = events.recv();
   auto window = std::get<WorkerEvent::Attached>(std::move(event->what));
   window.commands.send({FarCommand::SelectByName{"p"}});
-  std::uint32_t stream = 0;
+  uint32_t stream = 0;
   brain.await<mux_proto::Open>(&stream);
   brain.send(stream, mux_proto::Snapshot{.cols = 80, .rows = 24});
   std::optional<ActivePaneKey> pane;

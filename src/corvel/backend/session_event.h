@@ -25,10 +25,10 @@ namespace corvel {
 struct PaneMeta {
   /// The pane itself does, and nobody has looked yet: a window that has painted it
   /// answers with FarCommand::Receipt and this stamp.
-  std::optional<std::uint64_t> stamp;
-  std::uint64_t waiting = 0;
+  std::optional<uint64_t> stamp;
+  uint64_t waiting = 0;
   /// Those of them that nobody has looked at.
-  std::uint64_t waiting_new = 0;
+  uint64_t waiting_new = 0;
   friend bool operator==(const PaneMeta&, const PaneMeta&) = default;
 };
 
@@ -36,7 +36,7 @@ struct SessionEvent {
   struct TreeFormDone {
     Source source;
     ManageOutcome outcome;
-    std::uint64_t stamp = 0;
+    uint64_t stamp = 0;
   };
   struct PaneMetaChanged {
     PaneMeta meta;
@@ -55,15 +55,15 @@ struct SessionEvent {
     std::vector<ProjectedRow> panes;
     /// Empty when the list is good.
     std::string error;
-    std::uint64_t request = 0;
+    uint64_t request = 0;
   };
   /// A pane has shown its first screen, and takes input under this key's epoch. Sent again,
   /// without a request, when only its texts have changed.
   struct TerminalOpened {
     /// The window's request that it answers; none where the worker opened it by itself.
-    std::optional<std::uint64_t> request;
+    std::optional<uint64_t> request;
     ProjectedRow row;
-    std::uint64_t epoch = 0;
+    uint64_t epoch = 0;
     std::shared_ptr<headless::GlassPane> glass;
     /// Fired by the window, for the side of the view, each time it has looked at the pane.
     std::shared_ptr<headless::WakeSignal> wake;
@@ -74,15 +74,15 @@ struct SessionEvent {
   /// The pane that was requested can't be shown. The one before is still there.
   struct PaneFailed {
     std::string text;
-    std::uint64_t request = 0;
+    uint64_t request = 0;
   };
   /// No pane waits for the user.
   struct FocusNextWaiting {
-    std::uint64_t request = 0;
+    uint64_t request = 0;
   };
   /// The pane that was to be shown because it waits for the user doesn't any more.
   struct FocusWaitingPane {
-    std::uint64_t request = 0;
+    uint64_t request = 0;
   };
   struct SessionSnapshot {
     /// Without a stamp.
@@ -97,7 +97,7 @@ struct SessionEvent {
   struct PauseToggled {
     PauseResult result = PauseResult::None;
     /// None when the session changed by itself.
-    std::optional<std::uint64_t> request;
+    std::optional<uint64_t> request;
     std::string instance_uuid;
     /// All that are paused now.
     std::set<std::string> space_ids;

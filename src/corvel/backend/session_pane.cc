@@ -11,8 +11,8 @@ using headless::GlassPane;
 using headless::PaneSize;
 
 /// Grows with every attachment of a pane to a window, in the whole process.
-static std::uint64_t next_attachment() {
-  static std::atomic<std::uint64_t> last = 0;
+static uint64_t next_attachment() {
+  static std::atomic<uint64_t> last = 0;
   return ++last;
 }
 
@@ -37,8 +37,7 @@ class RingingMirror : public headless::PaneMirror {
   RingingMirror(std::shared_ptr<GlassPane> glass, std::shared_ptr<SessionBell> bell)
       : glass_(std::move(glass)), bell_(std::move(bell)) {}
 
-  void set_stream(std::weak_ptr<headless::MuxConnection> connection,
-                  std::uint32_t stream) override {
+  void set_stream(std::weak_ptr<headless::MuxConnection> connection, uint32_t stream) override {
     glass_->set_stream(std::move(connection), stream);
   }
   void apply_output(const mux_proto::Message& message) override {
@@ -111,14 +110,14 @@ void SessionPane::hide() {
 }
 
 void SessionPane::save_traffic() {
-  constexpr std::uint64_t most_bytes = 512 << 10;
+  constexpr uint64_t most_bytes = 512 << 10;
   glass_->take_changes();
   if (is_paused_ || !is_attached()) return;
   if (glass_->bytes_received() - bytes_when_hidden_ < most_bytes) return;
   is_paused_ = link_->send_flow_ack().has_value();
 }
 
-SessionEvent::TerminalOpened SessionPane::opened(std::optional<std::uint64_t> request) const {
+SessionEvent::TerminalOpened SessionPane::opened(std::optional<uint64_t> request) const {
   return {request, row, key_.epoch, glass_, wake_, brain_};
 }
 

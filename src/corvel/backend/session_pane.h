@@ -56,7 +56,7 @@ class SessionPane {
   /// Pauses the output of a hidden pane that has sent much since somebody looked.
   void save_traffic();
 
-  SessionEvent::TerminalOpened opened(std::optional<std::uint64_t> request) const;
+  SessionEvent::TerminalOpened opened(std::optional<uint64_t> request) const;
 
   /// What the window shows of the pane besides its screen.
   ProjectedRow row;
@@ -72,7 +72,7 @@ class SessionPane {
   const std::shared_ptr<headless::WakeSignal> wake_;
   std::shared_ptr<headless::GlassPane> glass_;
   std::shared_ptr<headless::PaneLink> link_;
-  std::uint64_t bytes_when_hidden_ = 0;
+  uint64_t bytes_when_hidden_ = 0;
   bool is_paused_ = false;
 };
 

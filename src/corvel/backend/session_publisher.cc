@@ -62,7 +62,7 @@ void SessionPublisher::publish_snapshot(const SessionView& view) {
   if (send(std::move(event))) snapshot_ = std::move(listing);
 }
 
-void SessionPublisher::store_rows(std::vector<ProjectedRow> rows, std::uint64_t request) {
+void SessionPublisher::store_rows(std::vector<ProjectedRow> rows, uint64_t request) {
   if (wanted.jump_list == request && rows == jump_rows_) return;
   if (!send({SessionEvent::JumpListChanged{rows, {}, request}})) return;
   wanted.jump_list = request;

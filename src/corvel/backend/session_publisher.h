@@ -28,14 +28,14 @@ class SessionPublisher {
   /// The same for a window that only keeps itself informed.
   void publish_snapshot(const SessionView& view);
   /// The panes to jump to, for a request of the window.
-  void store_rows(std::vector<ProjectedRow> rows, std::uint64_t request);
+  void store_rows(std::vector<ProjectedRow> rows, uint64_t request);
   /// How many panes call for the user, for the pane that is shown.
   void publish_meta(const SessionView& view, const ActivePaneKey& shown);
 
   /// What was asked for until further notice.
   struct Wanted {
     bool snapshots = false;
-    std::optional<std::uint64_t> jump_list;
+    std::optional<uint64_t> jump_list;
   };
   Wanted wanted;
 

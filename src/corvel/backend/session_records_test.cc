@@ -130,7 +130,7 @@ TEST(PaneSteps, LeaveOutPausedPanes) {
   struct Case {
     std::vector<bool> paused;
     size_t from;
-    std::int64_t step;
+    int64_t step;
     size_t to;
   };
   const Case cases[] = {

@@ -29,7 +29,7 @@ struct PaneText {
   std::string id;
   std::string more = "{}";
 };
-json::Value panes(std::uint64_t revision, std::initializer_list<PaneText> list) {
+json::Value panes(uint64_t revision, std::initializer_list<PaneText> list) {
   std::string text = "w[";
   std::map<std::string, std::string> more;
   for (const PaneText& pane : list) {
@@ -68,7 +68,7 @@ struct Story {
 
   // ---- The brain ----
 
-  void delta(std::uint64_t revision, std::string_view ops) {
+  void delta(uint64_t revision, std::string_view ops) {
     json::Value data =
         json::parse(fmt::format(R"({{"rev":{},"ops":[{}]}})", revision, ops)).value();
     send_control(brain, Event{.kind = "session.delta", .data = std::move(data)});
@@ -82,14 +82,14 @@ struct Story {
   }
 
   /// The stream of a pane that the client opens now.
-  std::uint32_t opened(std::string_view pane) {
-    std::uint32_t stream = 0;
+  uint32_t opened(std::string_view pane) {
+    uint32_t stream = 0;
     auto record =
         json::from_text<mux_proto::OpenRecord>(brain.await<mux_proto::Open>(&stream).json);
     EXPECT_EQ(record->pane, pane);
     return stream;
   }
-  void first_screen(std::uint32_t stream, std::string_view text = "$ ") {
+  void first_screen(uint32_t stream, std::string_view text = "$ ") {
     brain.send(stream, Snapshot{.cols = 80, .rows = 24, .bytes = text});
   }
 
@@ -136,7 +136,7 @@ struct Story {
   }
 
   headless::ScriptedBrain brain;
-  std::uint32_t stream = 0;  // of the pane that was opened last
+  uint32_t stream = 0;  // of the pane that was opened last
   WorkerState state;
   std::optional<ResumeBinding> binding;
   base::Receiver<WorkerEvent> worker_events;
@@ -158,7 +158,7 @@ ResumeBinding remembered(std::string pane) {
 
 TEST(Session, TheRememberedTerminalIsShownWithItsFirstScreen) {
   Story story({{"p1"}, {"p2"}}, remembered("p2"));
-  std::uint32_t stream = story.opened("p2");
+  uint32_t stream = story.opened("p2");
   EXPECT_TRUE(story.hears_nothing()) << "nobody can type yet";
   story.first_screen(stream, "hello");
 
@@ -247,15 +247,15 @@ TEST(Session, KeysReachThePaneThatTheyWereMeantFor) {
   Story story({{"p1"}, {"p2"}});
   story.next<SessionEvent::SessionsListed>();
   auto first = story.open("p1");
-  std::uint32_t first_stream = story.stream;
+  uint32_t first_stream = story.stream;
   story.command(FarCommand::Input{first.key(), "one"});
   story.command(FarCommand::Jump{FarCommand::JumpTo::Next, 7, first.key()});
   story.command(FarCommand::Input{first.key(), "lost"});
 
-  std::uint32_t typed_into = 0;
+  uint32_t typed_into = 0;
   EXPECT_EQ(story.brain.await<mux_proto::Input>(&typed_into).bytes, "one");
   EXPECT_EQ(typed_into, first_stream);
-  std::uint32_t second_stream = story.opened("p2");
+  uint32_t second_stream = story.opened("p2");
   EXPECT_TRUE(story.hears_nothing());
   story.first_screen(second_stream);
   auto second = story.next<SessionEvent::TerminalOpened>();
@@ -297,7 +297,7 @@ TEST(Session, ASwitchThatCannotBeMadeIsAnswered) {
   Story story({{"p1"}, {"p2"}, {"p3"}});
   story.next<SessionEvent::SessionsListed>();
   auto shown = story.open("p1");
-  auto fails = [&](std::uint64_t request, std::string_view why) {
+  auto fails = [&](uint64_t request, std::string_view why) {
     auto failed = story.next<SessionEvent::PaneFailed>();
     EXPECT_EQ(failed.request, request);
     EXPECT_EQ(failed.text, why);
@@ -315,7 +315,7 @@ TEST(Session, ASwitchThatCannotBeMadeIsAnswered) {
   // One step further, from the pane that is still on its way.
   story.command(FarCommand::SwitchSession{1, 5, shown.key(), 3});
   story.opened("p2");
-  std::uint32_t stream = story.opened("p3");
+  uint32_t stream = story.opened("p3");
   story.command(FarCommand::Supersede{});
   fails(5, "Superseded by another server switch.");
 
@@ -434,7 +434,7 @@ TEST(Session, APasteIsAnsweredByWhatTheBrainSays) {
       {"too long", std::string((1 << 20) + 1, 'x'), true, {}, "refused"},
       {"just short enough", std::string(1 << 20, 'x'), true, mux_proto::InputAck{}, "confirmed"},
   };
-  std::uint64_t offset = 0;
+  uint64_t offset = 0;
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
     std::string_view mode = c.bracketed ? "\x1b[?2004h" : "\x1b[?2004l";
@@ -581,7 +581,7 @@ TEST(Session, ANeighbourIsKeptAtHandAndPausedWhenItIsBusy) {
   story.command(FarCommand::Resize{{.cols = 100, .rows = 30}});
   auto shown = story.open("p1");
   story.command(FarCommand::KeepWarm{1, {}});
-  std::uint32_t stream = story.opened("p2");
+  uint32_t stream = story.opened("p2");
   story.first_screen(stream);
   std::string flood(600 << 10, 'x');
   story.brain.send(stream, Output{.bytes = flood});

@@ -50,7 +50,7 @@ Source SessionView::source() const {
   return {brain_->key, brain_->instance_uuid(), brain_->epoch};
 }
 
-std::uint64_t SessionView::revision() const {
+uint64_t SessionView::revision() const {
   return state_->revision();
 }
 
@@ -75,7 +75,7 @@ Result<> SessionView::subscribe() {
 Result<> SessionView::replace(json::Value full_state) {
   const std::string* uuid = full_state.find_string("instance_uuid");
   if (!uuid || *uuid != brain_->instance_uuid()) return std::unexpected(foreign_session());
-  std::uint64_t before = state_->revision();
+  uint64_t before = state_->revision();
   const headless::MuxConnection& connection = *brain_->connection;
   TRY(state_->replace_full(std::move(full_state), connection.server_hello().mux_version,
                            connection.clock().now()));
@@ -97,7 +97,7 @@ Result<SessionView::Applied> SessionView::apply(const json::Value& delta) {
   return Applied::OutOfSequence;
 }
 
-bool SessionView::acknowledge(std::string_view pane_id, std::uint64_t open_generation) {
+bool SessionView::acknowledge(std::string_view pane_id, uint64_t open_generation) {
   if (!attention_.acknowledge(pane_id, open_generation)) return false;
   forget_projections();
   if (auto path = receipts_path()) {

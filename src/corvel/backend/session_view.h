@@ -42,7 +42,7 @@ class SessionView {
 
   const BrainHandle& brain() const { return brain_; }
   Source source() const;
-  std::uint64_t revision() const;
+  uint64_t revision() const;
 
   // ---- Changes ----
 
@@ -54,7 +54,7 @@ class SessionView {
   base::Result<Applied> apply(const json::Value& delta);
 
   /// The user has looked at a pane. False when they saw an older call.
-  bool acknowledge(std::string_view pane_id, std::uint64_t open_generation);
+  bool acknowledge(std::string_view pane_id, uint64_t open_generation);
   /// What the user had seen before this connection: by the file, or by the view before it.
   void apply_receipts(const ReceiptMap& receipts, bool caught_up);
   void take_over(const AttentionState& before);

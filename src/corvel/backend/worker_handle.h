@@ -29,7 +29,7 @@ struct FarTarget {
 /// The machine of a fleet that a connection leads to.
 struct FarPlace {
   std::string key;
-  std::uint64_t number = 0;  // 0: not known
+  uint64_t number = 0;  // 0: not known
 };
 
 /// What a worker and its window share. Any thread may use it.

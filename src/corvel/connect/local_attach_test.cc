@@ -178,7 +178,7 @@ TEST(RestoreWorker, OpensOnlyWhatThePoolKeepsAndTheBrainStillHas) {
   ASSERT_TRUE(event);
   auto attached = std::get<WorkerEvent::Attached>(std::move(event->what));
   EXPECT_TRUE(connection_has_access(*attached.brain->connection));
-  std::uint32_t stream = 0;
+  uint32_t stream = 0;
   machine.brain.await<mux_proto::Open>(&stream);
   machine.brain.send(stream, mux_proto::Snapshot{.cols = 80, .rows = 24, .bytes = "$ "});
   auto shown = attached.events.recv_until(std::chrono::steady_clock::now() + 10s);

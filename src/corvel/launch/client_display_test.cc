@@ -27,8 +27,8 @@ using platform::robot::ScreenPoint;
 using platform::robot::ScreenWatch;
 
 // Colours that nothing else on the screen has.
-constexpr std::uint32_t prompt_color = 0xFF00FF;
-constexpr std::uint32_t mark_color = 0x00FF00;
+constexpr uint32_t prompt_color = 0xFF00FF;
+constexpr uint32_t mark_color = 0x00FF00;
 
 bool wait_until(const std::function<bool()>& done, std::chrono::milliseconds at_most = 15s) {
   auto deadline = std::chrono::steady_clock::now() + at_most;
@@ -112,7 +112,7 @@ class ClientStory : public ::testing::Test {
 
   // ---- What the user gets ----
 
-  bool sees(std::uint32_t color) { return screen_.wait_for(color, 15s).has_value(); }
+  bool sees(uint32_t color) { return screen_.wait_for(color, 15s).has_value(); }
   /// A file that the shell wrote, once it has this content; else what it has in the end.
   std::string file(const std::string& name, const std::string& wanted) {
     std::string content;

@@ -16,7 +16,7 @@ struct ListedDisplay {
   bool is_primary = false;
 };
 
-std::optional<ListedDisplay> read_display_info(platform::HMONITOR monitor, std::uint32_t dpi) {
+std::optional<ListedDisplay> read_display_info(platform::HMONITOR monitor, uint32_t dpi) {
   platform::MONITORINFOEXW info;
   if (!GetMonitorInfoW(monitor, &info)) return std::nullopt;
   platform::UINT vertical = 0;
@@ -33,8 +33,8 @@ std::optional<ListedDisplay> read_display_info(platform::HMONITOR monitor, std::
 
 }  // namespace
 
-std::uint64_t display_hash(std::span<const char16_t, 32> device_name) {
-  std::uint64_t hash = 0xcbf29ce484222325;  // FNV-1a, one round for each unit
+uint64_t display_hash(std::span<const char16_t, 32> device_name) {
+  uint64_t hash = 0xcbf29ce484222325;  // FNV-1a, one round for each unit
   for (char16_t unit : device_name) hash = (hash ^ unit) * 0x100000001b3;
   return hash;
 }

@@ -12,7 +12,7 @@
 namespace corvel::placement {
 
 /// Names the monitor from one run to the next.
-std::uint64_t display_hash(std::span<const char16_t, 32> device_name);
+uint64_t display_hash(std::span<const char16_t, 32> device_name);
 
 /// The primary one first. Without those that no window can be on.
 std::vector<Display> enumerate_displays();

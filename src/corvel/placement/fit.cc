@@ -14,7 +14,7 @@ constexpr int least_height = 220;
 /// So far a window may stand out above its monitor.
 constexpr int top_tolerance = 8;
 
-int scaled(double length, std::uint32_t from_dpi, std::uint32_t to_dpi) {
+int scaled(double length, uint32_t from_dpi, uint32_t to_dpi) {
   constexpr double most = std::numeric_limits<int>::max();
   return static_cast<int>(std::clamp(std::round(length * to_dpi / from_dpi), -most, most));
 }
@@ -34,8 +34,8 @@ struct Extent {
 };
 
 /// `room` is the monitor's work area in that direction, `room_before` what it was.
-Extent fit_extent(Extent window, Extent room_before, std::uint32_t dpi_before, Extent room,
-                  std::uint32_t dpi, int least) {
+Extent fit_extent(Extent window, Extent room_before, uint32_t dpi_before, Extent room, uint32_t dpi,
+                  int least) {
   int length = scaled(window.length, dpi_before, dpi);
   if (length < std::min(room.length, least)) length = least;
   length = std::min(length, room.length);

@@ -49,7 +49,7 @@ Result<std::optional<std::string>> StateStore::read_text() const {
   return explained(platform::read_all(*file, longest_record));
 }
 
-Result<std::uint64_t> StateStore::read_record() const {
+Result<uint64_t> StateStore::read_record() const {
   std::optional<std::string> text = TRY(read_text());
   if (!text) return 0;
   return TRY(parse_doc<json::Value>(*text)).revision;
@@ -60,7 +60,7 @@ Result<StateStore::Claim> StateStore::make_claim() const {
   std::string token = TRY(explained(platform::random_bytes(token_size)));
   TRY(explained(platform::write_all(lock, token)));
 
-  Result<std::uint64_t> revision = read_record();
+  Result<uint64_t> revision = read_record();
   if (!revision && revision.error() == invalid_record() && TRY(explained(set_aside_damaged(path_))))
     revision = 0;
   return Claim{std::move(token), TRY(std::move(revision))};
@@ -96,8 +96,8 @@ Result<> StateStore::save(json::Value value) {
   return {};
 }
 
-Result<> StateStore::write(std::uint64_t last_revision, json::Value value) const {
-  if (last_revision == std::numeric_limits<std::uint64_t>::max())
+Result<> StateStore::write(uint64_t last_revision, json::Value value) const {
+  if (last_revision == std::numeric_limits<uint64_t>::max())
     return std::unexpected(invalid_record());
   VersionedDoc<json::Value> doc{.revision = last_revision + 1, .value = std::move(value)};
   return explained(platform::write_atomic(path_, json::to_text(doc)));

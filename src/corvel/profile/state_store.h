@@ -64,7 +64,7 @@ class StateStore {
  private:
   struct Claim {
     std::string token;
-    std::uint64_t revision = 0;
+    uint64_t revision = 0;
   };
 
   base::Result<platform::File> open_state_lock() const;
@@ -74,8 +74,8 @@ class StateStore {
   // Under the lock file's lock.
   base::Result<std::optional<std::string>> read_text() const;
   /// The revision, 0 where nothing is stored.
-  base::Result<std::uint64_t> read_record() const;
-  base::Result<> write(std::uint64_t last_revision, json::Value value) const;
+  base::Result<uint64_t> read_record() const;
+  base::Result<> write(uint64_t last_revision, json::Value value) const;
 
   const std::string path_;
   const platform::Clock& clock_;

@@ -16,9 +16,9 @@ namespace corvel {
 
 template <class T>
 struct VersionedDoc {
-  std::uint32_t version = 1;
+  uint32_t version = 1;
   /// 1 for the first write of a file, one more for each that follows.
-  std::uint64_t revision = 0;
+  uint64_t revision = 0;
   T value{};
   friend bool operator==(const VersionedDoc&, const VersionedDoc&) = default;
 };

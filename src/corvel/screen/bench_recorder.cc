@@ -27,7 +27,7 @@ std::optional<Marker> parse_marker(std::string_view text, std::string_view prefi
 }  // namespace
 
 std::optional<Marker> scan_text_rows(std::span<const headless::ScreenRow> rows,
-                                     std::string_view prefix, std::uint64_t last,
+                                     std::string_view prefix, uint64_t last,
                                      std::optional<char> wanted) {
   std::optional<Marker> found;
   for (const headless::ScreenRow& row : rows) {

@@ -19,14 +19,14 @@
 namespace corvel {
 
 struct Marker {
-  std::uint64_t number = 0;
+  uint64_t number = 0;
   std::string text;
   friend bool operator==(const Marker&, const Marker&) = default;
 };
 /// The latest marker with a higher number than `last`. With a `wanted` character only one
 /// that ends in it.
 std::optional<Marker> scan_text_rows(std::span<const headless::ScreenRow> rows,
-                                     std::string_view prefix, std::uint64_t last,
+                                     std::string_view prefix, uint64_t last,
                                      std::optional<char> wanted = {});
 
 class BenchRecorder {
@@ -46,7 +46,7 @@ class BenchRecorder {
   const std::string prefix_;
   const std::function<void(std::string_view)> write_;
   std::deque<char> typed_;
-  std::uint64_t last_number_ = 0;
+  uint64_t last_number_ = 0;
   /// Found, and not painted yet.
   std::optional<Marker> found_;
 };

@@ -32,7 +32,7 @@ class CaretTest : public testing::Test {
   float scale = 1;
 };
 
-TEST_F(CaretTest, is_a_bar_at_the_left_of_its_cell) {
+TEST_F(CaretTest, IsABarAtTheLeftOfItsCell) {
   EXPECT_EQ(show(3, 2)->bounds, (vantor::Bounds{{30, 40}, {2, 20}}));
   EXPECT_EQ(show(3, 2)->color, ink);
   scale = 1.5f;
@@ -42,7 +42,7 @@ TEST_F(CaretTest, is_a_bar_at_the_left_of_its_cell) {
   EXPECT_EQ(show(80, 0), std::nullopt);
 }
 
-TEST_F(CaretTest, glides_and_slows_down) {
+TEST_F(CaretTest, GlidesAndSlowsDown) {
   EXPECT_EQ(at(0), std::pair(0.0f, false)) << "a new one is where it belongs";
   EXPECT_EQ(at(10), std::pair(0.0f, true));
   now += 35ms;
@@ -57,7 +57,7 @@ TEST_F(CaretTest, glides_and_slows_down) {
   EXPECT_EQ(at(5), std::pair(0.0f, true)) << "from rest";
 }
 
-TEST_F(CaretTest, jumps_when_the_user_wants_it_or_nothing_was_there) {
+TEST_F(CaretTest, JumpsWhenTheUserWantsItOrNothingWasThere) {
   at(0);
   EXPECT_EQ(at(10, false), std::pair(100.0f, false));
   EXPECT_EQ(motion.caret_geometry({}, metrics(), ink, now, true), std::nullopt);

@@ -9,23 +9,23 @@
 namespace corvel {
 namespace {
 
-constexpr std::uint32_t max_u32 = std::numeric_limits<std::uint32_t>::max();
-constexpr std::uint32_t max_u16 = std::numeric_limits<std::uint16_t>::max();
+constexpr uint32_t max_u32 = std::numeric_limits<uint32_t>::max();
+constexpr uint32_t max_u16 = std::numeric_limits<uint16_t>::max();
 constexpr float smallest_inset = 12;
 constexpr float rim_around_cells = 6;
 constexpr float rim_below_title_bar = 2;
 
 /// The nearest whole number; 0 for one below it and for none.
-std::uint32_t whole(double value) {
+uint32_t whole(double value) {
   double rounded = std::round(value);
   if (!(rounded > 0)) return 0;
-  return rounded >= max_u32 ? max_u32 : static_cast<std::uint32_t>(rounded);
+  return rounded >= max_u32 ? max_u32 : static_cast<uint32_t>(rounded);
 }
 
-std::uint32_t sum(std::uint32_t a, std::uint32_t b) {
+uint32_t sum(uint32_t a, uint32_t b) {
   return a > max_u32 - b ? max_u32 : a + b;
 }
-std::uint32_t difference(std::uint32_t a, std::uint32_t b) {
+uint32_t difference(uint32_t a, uint32_t b) {
   return a > b ? a - b : 0;
 }
 
@@ -33,7 +33,7 @@ float positive_or(float value, float otherwise) {
   return std::isfinite(value) && value > 0 ? value : otherwise;
 }
 
-std::uint32_t inset(float wanted, float scale) {
+uint32_t inset(float wanted, float scale) {
   float larger = std::isfinite(wanted) && wanted > smallest_inset ? wanted : smallest_inset;
   return whole(larger * scale);
 }
@@ -52,7 +52,7 @@ int last_edge(int count, float value, Edge edge) {
 
 }  // namespace
 
-std::uint32_t CellMetrics::row_top(int row) const {
+uint32_t CellMetrics::row_top(int row) const {
   return sum(origin_y, whole(row * row_pitch));
 }
 
@@ -72,10 +72,10 @@ CellMetrics fit_cells(const WindowSpace& space, float font_size, float top_inset
   metrics.top_inset = inset(top_inset, scale);
   metrics.bottom_inset = inset(bottom_inset, scale);
 
-  const std::uint32_t rim = whole(rim_around_cells * scale);
-  const std::uint32_t side = sum(metrics.base_inset, rim);
-  const std::uint32_t room_x = difference(metrics.width, sum(side, side));
-  const std::uint32_t room_y =
+  const uint32_t rim = whole(rim_around_cells * scale);
+  const uint32_t side = sum(metrics.base_inset, rim);
+  const uint32_t room_x = difference(metrics.width, sum(side, side));
+  const uint32_t room_y =
       difference(metrics.height, sum(sum(metrics.bottom_inset, rim), sum(rim, metrics.top_inset)));
 
   metrics.cell_width = std::max(1u, whole(probe.width * scale));
@@ -85,11 +85,11 @@ CellMetrics fit_cells(const WindowSpace& space, float font_size, float top_inset
   const double pitch = static_cast<double>(is_tall ? natural : usual) * scale;
   metrics.row_pitch = std::max(is_tall ? std::ceil(pitch) : pitch, 1.0);
 
-  std::uint32_t cols = std::min(room_x / metrics.cell_width, max_u16);
-  auto rows = static_cast<std::uint32_t>(std::min<double>(room_y / metrics.row_pitch, max_u16));
+  uint32_t cols = std::min(room_x / metrics.cell_width, max_u16);
+  auto rows = static_cast<uint32_t>(std::min<double>(room_y / metrics.row_pitch, max_u16));
   if (cols == 0 || rows == 0) cols = rows = 0;
-  metrics.cols = static_cast<std::uint16_t>(cols);
-  metrics.rows = static_cast<std::uint16_t>(rows);
+  metrics.cols = static_cast<uint16_t>(cols);
+  metrics.rows = static_cast<uint16_t>(rows);
 
   // What is left over lies around the grid in equal parts.
   metrics.origin_x = sum(side, (room_x - cols * metrics.cell_width) / 2);
@@ -141,7 +141,7 @@ std::optional<ScreenCellPlace> pixel_to_cell(const CellMetrics& metrics, vantor:
 
 std::optional<vantor::Bounds> terminal_grid_area(const CellMetrics& metrics,
                                                  const vantor::Bounds& bounds) {
-  auto logical = [&](std::uint32_t pixels) { return static_cast<float>(pixels) / metrics.scale; };
+  auto logical = [&](uint32_t pixels) { return static_cast<float>(pixels) / metrics.scale; };
   auto area =
       vantor::Bounds::from_corners({logical(metrics.base_inset), logical(metrics.top_inset)},
                                    {logical(difference(metrics.width, metrics.base_inset)),

@@ -35,25 +35,25 @@ struct CellMetrics {
   float advance = 0;
 
   // Device pixels.
-  std::uint32_t cell_width = 1;
+  uint32_t cell_width = 1;
   /// From one row to the next. May lie between two pixels.
   double row_pitch = 1;
-  std::uint32_t width = 0;  // of the window
-  std::uint32_t height = 0;
-  std::uint32_t base_inset = 0;  // what stays free at its sides, above and below
-  std::uint32_t top_inset = 0;
-  std::uint32_t bottom_inset = 0;
-  std::uint32_t origin_x = 0;  // the upper left corner of the first cell
-  std::uint32_t origin_y = 0;
+  uint32_t width = 0;  // of the window
+  uint32_t height = 0;
+  uint32_t base_inset = 0;  // what stays free at its sides, above and below
+  uint32_t top_inset = 0;
+  uint32_t bottom_inset = 0;
+  uint32_t origin_x = 0;  // the upper left corner of the first cell
+  uint32_t origin_y = 0;
 
-  std::uint16_t cols = 0;
-  std::uint16_t rows = 0;
+  uint16_t cols = 0;
+  uint16_t rows = 0;
 
   bool is_empty() const { return rows == 0; }
   /// In device pixels. The last row ends where one more would begin.
-  std::uint32_t row_top(int row) const;
-  std::uint32_t column_left(int column) const {
-    return origin_x + static_cast<std::uint32_t>(column) * cell_width;
+  uint32_t row_top(int row) const;
+  uint32_t column_left(int column) const {
+    return origin_x + static_cast<uint32_t>(column) * cell_width;
   }
 
   friend bool operator==(const CellMetrics&, const CellMetrics&) = default;

@@ -29,7 +29,7 @@ CellMetrics fit(vantor::Size window, float scale = 1, float font_size = 14, floa
                    letter(font_size, height));
 }
 
-TEST(CellMetrics, fit_as_many_cells_as_there_is_room_for) {
+TEST(CellMetrics, FitAsManyCellsAsThereIsRoomFor) {
   struct Case {
     const char* name;
     vantor::Size window;
@@ -68,7 +68,7 @@ TEST(CellMetrics, fit_as_many_cells_as_there_is_room_for) {
     EXPECT_EQ(fit_cells({{940, 600}}, size, 12, 36, {}, letter(14, 14)), fit({940, 600}));
 }
 
-TEST(CellMetrics, put_the_grid_into_the_middle_of_its_room) {
+TEST(CellMetrics, PutTheGridIntoTheMiddleOfItsRoom) {
   CellMetrics metrics = fit({941, 607});
   EXPECT_EQ(metrics.origin_x, 18u + (941 - 36 - 129 * 7) / 2);
   EXPECT_EQ(metrics.origin_y, 18u + (607 - 60 - 27 * 20) / 2);
@@ -77,7 +77,7 @@ TEST(CellMetrics, put_the_grid_into_the_middle_of_its_room) {
   EXPECT_EQ(below_rim.origin_y, metrics.origin_y + 2);
 }
 
-TEST(CellMetrics, find_every_cell_again) {
+TEST(CellMetrics, FindEveryCellAgain) {
   for (float scale : {1.0f, 1.25f, 1.5f, 1.75f, 3.0f}) {
     CellMetrics metrics = fit({500, 300}, scale, 15, 15);
     for (int row = 0; row < metrics.rows; ++row) {

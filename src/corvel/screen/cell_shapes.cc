@@ -23,7 +23,7 @@ class Mask {
 
   const Size size;
 
-  void fill(Span x, Span y, std::uint8_t coverage = 255) {
+  void fill(Span x, Span y, uint8_t coverage = 255) {
     for (int row = std::max(y.first, 0); row < std::min(y.end, size.height); ++row) {
       for (int column = std::max(x.first, 0); column < std::min(x.end, size.width); ++column)
         cover(column, row, coverage);
@@ -42,20 +42,20 @@ class Mask {
           float y = (static_cast<float>(i / steps) + 0.5f) / steps;
           hits += is_inside(static_cast<float>(column) + x, static_cast<float>(row) + y);
         }
-        cover(column, row, static_cast<std::uint8_t>(hits * 255 / (steps * steps)));
+        cover(column, row, static_cast<uint8_t>(hits * 255 / (steps * steps)));
       }
     }
   }
 
-  std::vector<std::uint8_t> take() { return std::move(pixels_); }
+  std::vector<uint8_t> take() { return std::move(pixels_); }
 
  private:
-  void cover(int column, int row, std::uint8_t coverage) {
-    std::uint8_t& pixel = pixels_[static_cast<std::size_t>(row) * size.width + column];
+  void cover(int column, int row, uint8_t coverage) {
+    uint8_t& pixel = pixels_[static_cast<std::size_t>(row) * size.width + column];
     pixel = std::max(pixel, coverage);
   }
 
-  std::vector<std::uint8_t> pixels_;
+  std::vector<uint8_t> pixels_;
 };
 
 /// The part of a length from `first` to `end`, in `parts`.
@@ -77,11 +77,11 @@ float middle(Span span) {
 
 // ---- Boxes ----
 
-enum Stroke : std::uint8_t { None, Light, Heavy, Double };
+enum Stroke : uint8_t { None, Light, Heavy, Double };
 
 /// U+2500 to U+257F: the strokes that lead left, right, up and down from the middle, a digit
 /// each. 0 for dashes and curves.
-constexpr std::array<std::uint16_t, 128> boxes = {
+constexpr std::array<uint16_t, 128> boxes = {
     0x1100, 0x2200, 0x0011, 0x0022, 0,      0,      0,      0,       // ─━│┃
     0,      0,      0,      0,      0x0101, 0x0201, 0x0102, 0x0202,  // ┌┍┎┏
     0x1001, 0x2001, 0x1002, 0x2002, 0x0110, 0x0210, 0x0120, 0x0220,  // ┐┑┒┓└┕┖┗
@@ -141,7 +141,7 @@ void trace_arm(const Arm& arm, int length, int breadth, int light, F line) {
   trace(begin_beside(arm.after, arm.before), lane(breadth, light, light));
 }
 
-void draw_box(Mask& mask, std::uint16_t strokes) {
+void draw_box(Mask& mask, uint16_t strokes) {
   auto stroke = [&](int digit) { return static_cast<Stroke>(strokes >> 4 * digit & 0xF); };
   const Stroke left = stroke(3), right = stroke(2), up = stroke(1), down = stroke(0);
   const auto [width, height, light, underline] = mask.size;
@@ -227,11 +227,11 @@ void draw_block(Mask& mask, int index) {
   if (index <= 0x08) return mask.fill(all_x, part(height, 8 - index, 8, 8));
   if (index <= 0x0F) return mask.fill(part(width, 0, 0x10 - index, 8), all_y);
   if (index == 0x10) return mask.fill(part(width, 4, 8, 8), all_y);
-  if (index <= 0x13) return mask.fill(all_x, all_y, static_cast<std::uint8_t>(64 * (index - 0x10)));
+  if (index <= 0x13) return mask.fill(all_x, all_y, static_cast<uint8_t>(64 * (index - 0x10)));
   if (index == 0x14) return mask.fill(all_x, part(height, 0, 1, 8));
   if (index == 0x15) return mask.fill(part(width, 7, 8, 8), all_y);
-  constexpr std::uint8_t quadrants[] = {0b0100, 0b1000, 0b0001, 0b1101, 0b1001,
-                                        0b0111, 0b1011, 0b0010, 0b0110, 0b1110};
+  constexpr uint8_t quadrants[] = {0b0100, 0b1000, 0b0001, 0b1101, 0b1001,
+                                   0b0111, 0b1011, 0b0010, 0b0110, 0b1110};
   draw_fields(mask, quadrants[index - 0x16], 2, 2);
 }
 
@@ -255,7 +255,7 @@ void draw_legacy_block(Mask& mask, int index) {
 
 void draw_braille(Mask& mask, unsigned dots) {
   // The dots in the order of their bits, as places in a grid of two by four.
-  constexpr std::uint8_t places[] = {0, 2, 4, 1, 3, 5, 6, 7};
+  constexpr uint8_t places[] = {0, 2, 4, 1, 3, 5, 6, 7};
   const Size& size = mask.size;
   const int dot = std::max(1, std::min(size.width / 2, size.height / 4) * 5 / 8);
   for (int bit = 0; bit < 8; ++bit) {
@@ -371,7 +371,7 @@ bool has_cell_shape(char32_t character) {
   return character >= ranges[0].first && find_range(character);
 }
 
-std::vector<std::uint8_t> draw_cell_shape(char32_t character, const Size& size) {
+std::vector<uint8_t> draw_cell_shape(char32_t character, const Size& size) {
   const Range* range = find_range(character);
   if (!range) return {};
   Mask mask(size);

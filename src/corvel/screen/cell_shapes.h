@@ -26,6 +26,6 @@ struct CellShapeSize {
 };
 
 /// How far each pixel is covered, row by row. Empty for other characters.
-std::vector<std::uint8_t> draw_cell_shape(char32_t character, const CellShapeSize& size);
+std::vector<uint8_t> draw_cell_shape(char32_t character, const CellShapeSize& size);
 
 }  // namespace corvel

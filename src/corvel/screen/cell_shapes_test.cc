@@ -9,7 +9,7 @@ namespace {
 
 /// A line for each row: '#' where a pixel is covered, '+' where it is in part.
 std::string picture(char32_t character, const CellShapeSize& size) {
-  std::vector<std::uint8_t> pixels = draw_cell_shape(character, size);
+  std::vector<uint8_t> pixels = draw_cell_shape(character, size);
   std::string text;
   for (size_t i = 0; i < pixels.size(); ++i) {
     if (i % size.width == 0) text += '\n';
@@ -18,7 +18,7 @@ std::string picture(char32_t character, const CellShapeSize& size) {
   return text;
 }
 
-TEST(CellShapes, are_drawn_pixel_by_pixel) {
+TEST(CellShapes, AreDrawnPixelByPixel) {
   const CellShapeSize size{.width = 6, .height = 8, .line = 1, .underline = 6};
   struct Case {
     char32_t character;
@@ -124,11 +124,11 @@ TEST(CellShapes, are_drawn_pixel_by_pixel) {
 
 /// Lines and boxes join whatever the size of the cells: where one ends at the border, its
 /// neighbour begins.
-TEST(CellShapes, meet_their_neighbours) {
+TEST(CellShapes, MeetTheirNeighbours) {
   for (CellShapeSize size :
        {CellShapeSize{8, 20, 1, 16}, {9, 21, 1, 17}, {17, 41, 2, 33}, {5, 9, 1, 6}}) {
     auto border = [&](char32_t character, bool is_right) {
-      std::vector<std::uint8_t> pixels = draw_cell_shape(character, size);
+      std::vector<uint8_t> pixels = draw_cell_shape(character, size);
       std::string column;
       for (int row = 0; row < size.height; ++row)
         column += pixels[row * size.width + (is_right ? size.width - 1 : 0)] >= 128 ? '#' : '.';
@@ -152,7 +152,7 @@ TEST(CellShapes, meet_their_neighbours) {
   }
 }
 
-TEST(CellShapes, exist_at_every_size) {
+TEST(CellShapes, ExistAtEverySize) {
   for (CellShapeSize size :
        {CellShapeSize{0, 0, 1, 0}, {1, 1, 1, 0}, {1, 30, 5, 29}, {300, 2, 40, 1}}) {
     for (char32_t character = 0; character <= dashed_underline; ++character) {

@@ -5,7 +5,7 @@
 namespace corvel {
 namespace {
 
-TEST(Corner, has_a_margin_at_its_left_and_below) {
+TEST(Corner, HasAMarginAtItsLeftAndBelow) {
   constexpr CornerZone zone{.box = {{100, 12}, {32, 28}}, .right = 140};
   struct Case {
     vantor::Point point;
@@ -22,7 +22,7 @@ TEST(Corner, has_a_margin_at_its_left_and_below) {
   }
 }
 
-TEST(Corner, takes_a_press_and_release_in_one_place_for_a_click) {
+TEST(Corner, TakesAPressAndReleaseInOnePlaceForAClick) {
   const vantor::Bounds menu{{100, 12}, {32, 28}};
   const OverlayAnchor anchor{.press_point = {110, 20}, .element = menu};
   EXPECT_TRUE(anchor.hit(menu, {113, 17}, {4, 4}));

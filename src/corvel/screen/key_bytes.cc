@@ -27,7 +27,7 @@ struct NamedKey {
   int number;
   char final;
   /// Alone, such a key is sent as ESC O and its final letter.
-  enum class Ss3 : std::uint8_t { Never, ApplicationCursor, Always } ss3 = Ss3::Never;
+  enum class Ss3 : uint8_t { Never, ApplicationCursor, Always } ss3 = Ss3::Never;
   /// What the keyboard protocol calls the key, where it has another name there.
   int protocol_number = 0;
   char protocol_final = 'u';
@@ -92,7 +92,7 @@ constexpr ControlKey control_keys[] = {
 /// Windows codes of the keypad, and the protocol's numbers. Programs that ask for an "application
 /// keypad" get plain text all the same: a shell's setup often does, and knows no other Enter or +.
 struct KeypadKey {
-  std::uint32_t code;
+  uint32_t code;
   int protocol_number;
 };
 constexpr KeypadKey keypad_keys[] = {
@@ -104,7 +104,7 @@ constexpr KeypadKey keypad_keys[] = {
 
 /// What a US keyboard types on the keys whose Windows codes aren't characters.
 struct SignKey {
-  std::uint32_t code;
+  uint32_t code;
   char sign;
 };
 constexpr SignKey sign_keys[] = {{0xBA, ';'},  {0xBB, '='}, {0xBC, ','}, {0xBD, '-'},
@@ -167,8 +167,8 @@ struct Sequence {
     if (number != 1 || has_modifiers) fmt::format_to(out, "{}", number);
     if (modes.report_alternates && (shifted || latin)) {
       bytes += ':';
-      if (shifted) fmt::format_to(out, "{}", static_cast<std::uint32_t>(shifted));
-      if (latin) fmt::format_to(out, ":{}", static_cast<std::uint32_t>(latin));
+      if (shifted) fmt::format_to(out, "{}", static_cast<uint32_t>(shifted));
+      if (latin) fmt::format_to(out, ":{}", static_cast<uint32_t>(latin));
     }
     if (has_modifiers) fmt::format_to(out, ";{}", modifiers);
     if (has_event) fmt::format_to(out, ":{}", static_cast<int>(event));
@@ -176,7 +176,7 @@ struct Sequence {
       char separator = ';';
       for (std::string_view left = text; !left.empty(); separator = ':') {
         base::DecodedChar character = base::decode_char(left);
-        fmt::format_to(out, "{}{}", separator, static_cast<std::uint32_t>(character.code));
+        fmt::format_to(out, "{}{}", separator, static_cast<uint32_t>(character.code));
         left.remove_prefix(character.length);
       }
     }

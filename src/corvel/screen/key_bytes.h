@@ -15,7 +15,7 @@
 
 namespace corvel {
 
-enum class KeyEvent : std::uint8_t { Press = 1, Repeat = 2, Release = 3 };
+enum class KeyEvent : uint8_t { Press = 1, Repeat = 2, Release = 3 };
 
 /// What a program has switched on.
 struct KeyModes {

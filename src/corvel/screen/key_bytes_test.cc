@@ -25,7 +25,7 @@ std::string seen(std::string_view bytes) {
   return text;
 }
 
-PlatformKey code(std::uint32_t code) {
+PlatformKey code(uint32_t code) {
   return {.kind = PlatformKey::Kind::VirtualKey, .code = code};
 }
 
@@ -35,7 +35,7 @@ std::string press(std::string_view keystroke, const KeyModes& modes = {},
   return seen(key_bytes(Keystroke::parse(keystroke).value(), event, key, modes));
 }
 
-TEST(KeyBytes, are_those_of_xterm) {
+TEST(KeyBytes, AreThoseOfXterm) {
   struct Case {
     const char* key;
     const char* bytes;
@@ -102,7 +102,7 @@ TEST(KeyBytes, are_those_of_xterm) {
   }
 }
 
-TEST(KeyBytes, are_the_same_in_every_layout) {
+TEST(KeyBytes, AreTheSameInEveryLayout) {
   // Where the Russian layout has "х", a US keyboard has "[".
   EXPECT_EQ(press("ctrl-х", {}, KeyEvent::Press, code(0xDB)), "^[");
   EXPECT_EQ(press("alt-ю", {}, KeyEvent::Press, code(0xBE)), "^[.");
@@ -112,7 +112,7 @@ TEST(KeyBytes, are_the_same_in_every_layout) {
   EXPECT_EQ(press("ctrl-ü", {}, KeyEvent::Press, code(0xDB)), "^[");
 }
 
-TEST(KeyBytes, follow_the_keyboard_protocol) {
+TEST(KeyBytes, FollowTheKeyboardProtocol) {
   const KeyModes one{.disambiguate = true};
   const KeyModes events{.disambiguate = true, .report_events = true};
   const KeyModes all{.disambiguate = true,
@@ -127,7 +127,7 @@ TEST(KeyBytes, follow_the_keyboard_protocol) {
     KeyModes modes;
     KeyEvent event;
     const char* bytes;
-    std::uint32_t code = 0;
+    uint32_t code = 0;
   };
   using enum KeyEvent;
   const Case cases[] = {
@@ -169,7 +169,7 @@ TEST(KeyBytes, follow_the_keyboard_protocol) {
   }
 }
 
-TEST(KeyBytes, follow_what_the_program_switches_on) {
+TEST(KeyBytes, FollowWhatTheProgramSwitchesOn) {
   auto terminal = headless::Terminal::create(80, 24).value();
   auto modes = [&](std::string_view output) {
     terminal->lock()->feed_bytes(output, {});

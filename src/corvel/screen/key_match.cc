@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace corvel {
 namespace {
@@ -11,11 +12,11 @@ using vantor::Modifiers;
 using vantor::PlatformKey;
 using Kind = vantor::PlatformKey::Kind;
 
-constexpr std::uint32_t no_code = 0xFFFF;
+constexpr uint32_t no_code = 0xFFFF;
 
 struct Key {
   /// By kind of record: macOS, Windows, X11.
-  std::array<std::uint32_t, 3> codes;
+  std::array<uint32_t, 3> codes;
   /// What it types in a Latin layout and in the Russian one.
   std::array<std::string_view, 4> texts;
 };

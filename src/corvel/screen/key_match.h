@@ -29,7 +29,7 @@ bool is_key_n(std::string_view text, const vantor::PlatformKey& key = vantor::la
 bool is_key_o(std::string_view text, const vantor::PlatformKey& key = vantor::last_platform_key());
 bool is_key_s(std::string_view text, const vantor::PlatformKey& key = vantor::last_platform_key());
 
-enum class PasteMatch : std::uint8_t {
+enum class PasteMatch : uint8_t {
   Paste,
   PasteAlternate,  // Alt+V
   Held,            // the key is still down: neither paste again nor pass it on

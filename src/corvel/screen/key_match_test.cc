@@ -14,18 +14,18 @@ struct Pressed {
   KeyPress press;
   PlatformKey key;
 };
-Pressed pressed(std::string_view keystroke, std::uint32_t code = 0, bool is_held = false) {
+Pressed pressed(std::string_view keystroke, uint32_t code = 0, bool is_held = false) {
   Keystroke stroke = Keystroke::parse(keystroke).value();
   PlatformKey key{PlatformKey::Kind::VirtualKey, code, stroke.modifiers};
   return {{stroke, is_held}, code ? key : PlatformKey()};
 }
 
-TEST(KeyMatch, knows_shortcuts_in_every_layout) {
+TEST(KeyMatch, KnowsShortcutsInEveryLayout) {
   using Match = bool (*)(const Keystroke&, const PlatformKey&);
   struct Case {
     Match match;
     const char* keystroke;
-    std::uint32_t code;
+    uint32_t code;
     bool matches;
   };
   const Case cases[] = {
@@ -53,14 +53,14 @@ TEST(KeyMatch, knows_shortcuts_in_every_layout) {
 
 class PasteLatchTest : public testing::Test {
  protected:
-  PasteMatch press(std::string_view keystroke, std::uint32_t code = 0, bool is_held = false) {
+  PasteMatch press(std::string_view keystroke, uint32_t code = 0, bool is_held = false) {
     auto [press, key] = pressed(keystroke, code, is_held);
     return latch.match_paste(press, key);
   }
   PasteLatch latch;
 };
 
-TEST_F(PasteLatchTest, pastes_once_for_each_press) {
+TEST_F(PasteLatchTest, PastesOnceForEachPress) {
   EXPECT_EQ(press("ctrl-м", 'V'), PasteMatch::Paste);
   EXPECT_EQ(press("ctrl-м", 'V', true), PasteMatch::Held);
   EXPECT_EQ(press("м", 'V'), PasteMatch::Held) << "Control was let go first";
@@ -73,14 +73,14 @@ TEST_F(PasteLatchTest, pastes_once_for_each_press) {
   EXPECT_EQ(press("alt-v", 'V'), PasteMatch::Held);
 }
 
-TEST_F(PasteLatchTest, knows_the_key_by_its_text_alone) {
+TEST_F(PasteLatchTest, KnowsTheKeyByItsTextAlone) {
   EXPECT_EQ(press("ctrl-shift-М"), PasteMatch::Paste);
   EXPECT_EQ(press("ctrl-м"), PasteMatch::Paste) << "it can't know that the key is still down";
   EXPECT_EQ(press("ctrl-v", 0, true), PasteMatch::Held);
   EXPECT_EQ(press("alt-м"), PasteMatch::PasteAlternate);
 }
 
-TEST_F(PasteLatchTest, leaves_other_keys_alone) {
+TEST_F(PasteLatchTest, LeavesOtherKeysAlone) {
   EXPECT_EQ(press("ctrl-alt-v", 'V'), PasteMatch::NoMatch);
   EXPECT_EQ(press("ctrl-b", 'B'), PasteMatch::NoMatch);
   EXPECT_EQ(press("v", 'V'), PasteMatch::NoMatch);

@@ -62,7 +62,7 @@ std::string encode_mouse_event(MouseEncoding encoding, int button, bool is_relea
 
 std::optional<std::string> encode_mouse_click(const MouseReportContext& context,
                                               vantor::MouseButton button, ScreenCellPlace cell) {
-  constexpr int most = std::numeric_limits<std::uint16_t>::max();
+  constexpr int most = std::numeric_limits<uint16_t>::max();
   if (cell.column > most || cell.row > most) return std::nullopt;
   int code = 0;
   switch (button) {

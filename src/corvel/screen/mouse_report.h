@@ -10,10 +10,10 @@
 
 namespace corvel {
 
-enum class MouseEncoding : std::uint8_t { X10, Utf8, Sgr };
+enum class MouseEncoding : uint8_t { X10, Utf8, Sgr };
 MouseEncoding mouse_encoding(const brindle_terminal::Term& term);
 
-enum class MouseReports : std::uint8_t { Clicks, Drags, Motion };
+enum class MouseReports : uint8_t { Clicks, Drags, Motion };
 
 /// How a program wants to hear of an event. Another one at the release than at the press:
 /// the click isn't reported.
@@ -22,7 +22,7 @@ struct MouseReportContext {
   MouseReports reports = MouseReports::Clicks;
   vantor::Modifiers modifiers;
   // The screen that the event happened on.
-  std::uint64_t line_origin = 0;
+  uint64_t line_origin = 0;
   bool alternate_screen = false;
   int columns = 0;
   int rows = 0;

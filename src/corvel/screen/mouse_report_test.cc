@@ -19,7 +19,7 @@ class MouseTest : public testing::Test {
   std::unique_ptr<headless::Terminal> terminal = headless::Terminal::create(80, 24).value();
 };
 
-TEST_F(MouseTest, reports_clicks_as_the_program_wants_them) {
+TEST_F(MouseTest, ReportsClicksAsTheProgramWantsThem) {
   struct Case {
     const char* modes;
     MouseButton button;
@@ -59,7 +59,7 @@ TEST_F(MouseTest, reports_clicks_as_the_program_wants_them) {
   EXPECT_EQ(encode_mouse_click(*context(), MouseButton::NavigateBack, {}), std::nullopt);
 }
 
-TEST_F(MouseTest, reports_nothing_that_the_program_would_not_understand) {
+TEST_F(MouseTest, ReportsNothingThatTheProgramWouldNotUnderstand) {
   EXPECT_FALSE(context());
   feed("\x1b[?1000h");
   EXPECT_TRUE(context({23, 79}));
@@ -89,7 +89,7 @@ class WheelTest : public MouseTest {
   WheelRemainder wheel;
 };
 
-TEST_F(WheelTest, scrolls_the_history_unless_a_program_wants_the_wheel) {
+TEST_F(WheelTest, ScrollsTheHistoryUnlessAProgramWantsTheWheel) {
   EXPECT_EQ(mode().use, WheelMode::Use::ScrollHistory);
   EXPECT_EQ(input(3), "");
   feed("\x1b[?1049h");
@@ -106,7 +106,7 @@ TEST_F(WheelTest, scrolls_the_history_unless_a_program_wants_the_wheel) {
   EXPECT_EQ(mode().use, WheelMode::Use::Nothing) << "whoever asked for the mouse is gone";
 }
 
-TEST_F(WheelTest, tells_programs_only_of_their_own_cells) {
+TEST_F(WheelTest, TellsProgramsOnlyOfTheirOwnCells) {
   for (const char* modes : {"\x1b[?1000h", "\x1b[?1000l\x1b[?1049h"}) {
     feed(modes);
     EXPECT_NE(mode({23, 79}).use, WheelMode::Use::Nothing) << modes;
@@ -117,7 +117,7 @@ TEST_F(WheelTest, tells_programs_only_of_their_own_cells) {
   EXPECT_EQ(mode({24, 80}).use, WheelMode::Use::ScrollHistory);
 }
 
-TEST_F(WheelTest, adds_up_small_movements) {
+TEST_F(WheelTest, AddsUpSmallMovements) {
   CellMetrics metrics{.cell_width = 10, .row_pitch = 20, .cols = 80, .rows = 24};
   using Unit = vantor::ScrollDelta::Unit;
   EXPECT_EQ(wheel_lines({Unit::Pixels, {0, 10}}, metrics, {0, 0}), 0.5f);
@@ -132,7 +132,7 @@ TEST_F(WheelTest, adds_up_small_movements) {
   EXPECT_EQ(wheel.take_lines(arrows, 1e30f), std::numeric_limits<int>::max());
 }
 
-TEST_F(WheelTest, never_floods_a_program) {
+TEST_F(WheelTest, NeverFloodsAProgram) {
   feed("\x1b[?1049h");
   EXPECT_EQ(wheel_input(mode(), 10'000'000, {}, {})->size(), 30'000'000u);
   EXPECT_EQ(wheel_input(mode(), 12'000'000, {}, {}).error().text,

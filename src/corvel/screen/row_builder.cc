@@ -74,8 +74,8 @@ void RowBuilder::start_look(const ScreenCell& cell) {
 }
 
 void RowBuilder::end_look(const ScreenCell& cell, int first, int end) {
-  const std::uint32_t left = first * layout.cell_width;
-  const std::uint32_t right = end * layout.cell_width;
+  const uint32_t left = first * layout.cell_width;
+  const uint32_t right = end * layout.cell_width;
   const Rgb background = colors.background_of(cell);
   if (background != colors.background)
     row_->boxes.push_back({left, right, 0, 0, vantor::Hsla(to_color(background))});
@@ -109,7 +109,7 @@ void RowBuilder::add_glyph(const TerminalGlyphs::Glyph& glyph, float x, float si
       last->look.is_emoji != glyph.is_emoji || last->look.color != look_.text)
     row_->runs.push_back({{glyph.font, size, glyph.is_emoji, look_.text}});
   row_->glyphs.push_back({glyph.id, x, glyph.offset.y * layout.scale});
-  row_->runs.back().end = static_cast<std::uint32_t>(row_->glyphs.size());
+  row_->runs.back().end = static_cast<uint32_t>(row_->glyphs.size());
 }
 
 /// `columns` are those of the characters, and the one behind them. With room the last

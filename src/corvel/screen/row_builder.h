@@ -17,8 +17,8 @@ namespace corvel {
 struct PaintedRow {
   /// Backgrounds, and lines under or through the text.
   struct Box {
-    std::uint32_t left = 0;
-    std::uint32_t right = 0;
+    uint32_t left = 0;
+    uint32_t right = 0;
     int top = 0;
     /// 0 for the whole row, which may be a pixel higher than its neighbour.
     int height = 0;
@@ -34,11 +34,11 @@ struct PaintedRow {
   struct GlyphRun {
     GlyphStamps::Look look;
     /// In the list of glyphs, behind the last one.
-    std::uint32_t end = 0;
+    uint32_t end = 0;
   };
   struct Shape {
     char32_t character = 0;
-    std::uint32_t left = 0;
+    uint32_t left = 0;
     vantor::Hsla color;
   };
 
@@ -53,7 +53,7 @@ struct PaintedRow {
 
 /// How rows are laid out, all of them alike.
 struct RowLayout {
-  std::uint32_t cell_width = 1;
+  uint32_t cell_width = 1;
   float scale = 1;
   float font_size = 14;
   // Device pixels from the top of a row.
@@ -69,7 +69,7 @@ struct RowLayout {
   RowLayout() = default;
   RowLayout(const CellMetrics& metrics, const vantor::FontMetrics& font);
 
-  CellShapeSize shape_size(std::uint32_t row_height) const {
+  CellShapeSize shape_size(uint32_t row_height) const {
     return {static_cast<int>(cell_width), static_cast<int>(row_height), line, underline};
   }
 };

@@ -72,7 +72,7 @@ class ScreenCanvasTest : public testing::Test {
   vantor::ShownView<Screen> shown;
 };
 
-TEST_F(ScreenCanvasTest, paints_text_in_its_cells) {
+TEST_F(ScreenCanvasTest, PaintsTextInItsCells) {
   EXPECT_EQ(shown.seen(), "quad 0,0 200x100 #fafaf8\nquad 19,20 2x20 #1c2024\n");
   struct Case {
     const char* name;
@@ -94,7 +94,7 @@ TEST_F(ScreenCanvasTest, paints_text_in_its_cells) {
   for (const Case& c : cases) EXPECT_EQ(seen_after(c.output), c.seen) << c.name;
 }
 
-TEST_F(ScreenCanvasTest, takes_the_colours_of_the_window_unless_the_program_has_its_own) {
+TEST_F(ScreenCanvasTest, TakesTheColoursOfTheWindowUnlessTheProgramHasItsOwn) {
   shown.system->appearance = vantor::WindowAppearance::Dark;
   shown.system->callbacks->on_appearance_changed();
   change([](Screen&) {});
@@ -105,7 +105,7 @@ TEST_F(ScreenCanvasTest, takes_the_colours_of_the_window_unless_the_program_has_
   EXPECT_EQ(seen().find("#e06c75"), std::string::npos) << "a red that goes with it";
 }
 
-TEST_F(ScreenCanvasTest, marks_the_selection_and_links_over_the_text) {
+TEST_F(ScreenCanvasTest, MarksTheSelectionAndLinksOverTheText) {
   feed("\x1b[?25lab\xE6\xBC\xA2 cd\r\nefgh");
   change([](Screen& screen) {
     screen.view->selection = ScreenSelection{.anchor = {0, 3}, .head = ScreenCellPlace{1, 1}};
@@ -120,7 +120,7 @@ TEST_F(ScreenCanvasTest, marks_the_selection_and_links_over_the_text) {
   EXPECT_NE(seen().find("quad 19,58 28x2 #005c52"), std::string::npos);
 }
 
-TEST_F(ScreenCanvasTest, moves_the_caret_and_draws_until_it_is_there) {
+TEST_F(ScreenCanvasTest, MovesTheCaretAndDrawsUntilItIsThere) {
   change([](Screen& screen) { screen.smooth_caret = true; });
   seen();
   feed("\x1b[1;11H");
@@ -133,7 +133,7 @@ TEST_F(ScreenCanvasTest, moves_the_caret_and_draws_until_it_is_there) {
   EXPECT_LT(shown.system->frames_drawn - before, 40);
 }
 
-TEST_F(ScreenCanvasTest, shapes_only_what_it_has_not_seen) {
+TEST_F(ScreenCanvasTest, ShapesOnlyWhatItHasNotSeen) {
   feed("abc\r\ndef");
   seen();
   int before = shown.platform->fake_text_system->layouts;
@@ -145,14 +145,14 @@ TEST_F(ScreenCanvasTest, shapes_only_what_it_has_not_seen) {
   EXPECT_EQ(shown.platform->fake_text_system->layouts, before + 3);
 }
 
-TEST_F(ScreenCanvasTest, follows_scrolling) {
+TEST_F(ScreenCanvasTest, FollowsScrolling) {
   EXPECT_EQ(seen_after("one\r\ntwo\r\nthree\r\nfour"),
             "text 19,34 two\ntext 19,54 three\ntext 19,74 four\n");
   feed("\r\nfive");
   EXPECT_EQ(seen(), "text 19,34 three\ntext 19,54 four\ntext 19,74 five\n");
 }
 
-TEST_F(ScreenCanvasTest, shows_a_sample_of_it_in_the_settings) {
+TEST_F(ScreenCanvasTest, ShowsASampleOfItInTheSettings) {
   auto seen_in = [&](vantor::Bounds bounds, bool is_smooth) {
     change([&](Screen& screen) { screen.preview = {bounds, is_smooth}; });
     return shown.seen();
@@ -167,7 +167,7 @@ TEST_F(ScreenCanvasTest, shows_a_sample_of_it_in_the_settings) {
   EXPECT_EQ(seen_in({}, true), "");
 }
 
-TEST_F(ScreenCanvasTest, survives_every_size) {
+TEST_F(ScreenCanvasTest, SurvivesEverySize) {
   feed("text \xE6\xBC\xA2\xE5\xAD\x97 \x1b[4:3mcurly\x1b[m ┌─┐ \xF0\x9F\x98\x80");
   int frames = 0;
   for (vantor::Size size : {vantor::Size{0, 0}, {43, 57}, {5000, 10}, {900, 900}}) {

@@ -10,9 +10,9 @@ using headless::ColorSource;
 
 namespace {
 
-constexpr Rgb rgb(std::uint32_t hex) {
-  return {static_cast<std::uint8_t>(hex >> 16), static_cast<std::uint8_t>(hex >> 8),
-          static_cast<std::uint8_t>(hex)};
+constexpr Rgb rgb(uint32_t hex) {
+  return {static_cast<uint8_t>(hex >> 16), static_cast<uint8_t>(hex >> 8),
+          static_cast<uint8_t>(hex)};
 }
 
 constexpr headless::BasePalette light{

@@ -32,7 +32,7 @@ ScreenColors screen_colors(vantor::WindowAppearance appearance,
                            const headless::TerminalColors& set_by_program = {});
 
 inline vantor::Rgba to_color(Rgb rgb) {
-  return vantor::color_from_rgb_hex(static_cast<std::uint32_t>(rgb.red) << 16 | rgb.green << 8 |
+  return vantor::color_from_rgb_hex(static_cast<uint32_t>(rgb.red) << 16 | rgb.green << 8 |
                                     rgb.blue);
 }
 

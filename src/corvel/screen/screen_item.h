@@ -28,8 +28,8 @@ struct ScreenLink {
 
 struct ScreenPath {
   std::string path;
-  std::optional<std::uint64_t> line;
-  std::optional<std::uint64_t> column;
+  std::optional<uint64_t> line;
+  std::optional<uint64_t> column;
 
   /// The column doesn't make another file of it.
   friend bool operator==(const ScreenPath& a, const ScreenPath& b) {

@@ -31,10 +31,8 @@ ScreenPainter::Edges ScreenPainter::edges(int row) const {
           static_cast<int>(metrics_.row_top(row + 1)) + offset_.y};
 }
 
-Bounds ScreenPainter::place(std::uint32_t left, std::uint32_t right, int top, int bottom) const {
-  auto x = [&](std::uint32_t pixels) {
-    return (left_ + static_cast<float>(pixels)) / metrics_.scale;
-  };
+Bounds ScreenPainter::place(uint32_t left, uint32_t right, int top, int bottom) const {
+  auto x = [&](uint32_t pixels) { return (left_ + static_cast<float>(pixels)) / metrics_.scale; };
   auto y = [&](int pixels) { return static_cast<float>(pixels) / metrics_.scale; };
   return Bounds::from_corners({x(left), y(top)}, {x(right), y(bottom)});
 }
@@ -120,8 +118,7 @@ void ScreenPainter::paint_link(const LinkRange& range, bool is_hovered) {
   for (int first = range.first, last = first; first < end; first = last) {
     const bool is_dark = is_on_dark(first);
     while (last < end && is_on_dark(last) == is_dark) ++last;
-    std::uint32_t color =
-        is_hovered ? (is_dark ? 0x59F0CA : 0x005C52) : (is_dark ? 0x85CFFF : 0x0C4BA9);
+    uint32_t color = is_hovered ? (is_dark ? 0x59F0CA : 0x005C52) : (is_dark ? 0x85CFFF : 0x0C4BA9);
     window_.insert_quad(fill(place(ColumnRange{first, last}, bottom - thickness, bottom),
                              vantor::color_from_rgb_hex(color)));
   }

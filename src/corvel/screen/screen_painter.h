@@ -30,7 +30,7 @@ class ScreenPainter {
   };
   Edges edges(int row) const;
   /// From device pixels: `left` and `right` count from the first column.
-  vantor::Bounds place(std::uint32_t left, std::uint32_t right, int top, int bottom) const;
+  vantor::Bounds place(uint32_t left, uint32_t right, int top, int bottom) const;
   vantor::Bounds place(ColumnRange columns, int top, int bottom) const;
 
   void paint_text(const PaintedRow& row, const Edges& edges);

@@ -155,8 +155,8 @@ base::Result<> draw(const Options& options, std::string output) {
   auto fonts = platform::text::embedded_fonts();
   TRY(app->text_system->add_fonts({fonts.begin(), fonts.end()}));
 
-  TRY(renderer->resize(static_cast<std::uint32_t>(options.width * options.scale),
-                       static_cast<std::uint32_t>(options.height * options.scale)));
+  TRY(renderer->resize(static_cast<uint32_t>(options.width * options.scale),
+                       static_cast<uint32_t>(options.height * options.scale)));
 
   return app->update([&](vantor::App& app) -> base::Result<> {
     vantor::Window window(app.reserve_window(),

@@ -44,7 +44,7 @@ class ScreenRows {
     float font_size = 0;
     float scale = 0;
     float advance = 0;
-    std::uint32_t cell_width = 0;
+    uint32_t cell_width = 0;
     double row_pitch = 0;
     ScreenColors colors;
     friend bool operator==(const Key&, const Key&) = default;

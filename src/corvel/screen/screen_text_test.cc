@@ -20,16 +20,16 @@ class ScreenTextTest : public testing::Test {
   ScreenViewState view;
 };
 
-TEST_F(ScreenTextTest, has_each_character_once) {
+TEST_F(ScreenTextTest, HasEachCharacterOnce) {
   EXPECT_EQ(row_text(show("漢字 e\u0301\tx").rows[0]), "漢字 e\u0301\t x           ");
 }
 
-TEST_F(ScreenTextTest, stays_readable_on_the_colours_of_both_palettes) {
+TEST_F(ScreenTextTest, StaysReadableOnTheColoursOfBothPalettes) {
   struct Case {
     const char* name;
     const char* output;
     /// 0xRRGGBB in a light window, and in a dark one.
-    std::uint32_t light, dark;
+    uint32_t light, dark;
   };
   const Case cases[] = {
       {"text", "x", 0x1C2024, 0xF2F5F6},
@@ -57,7 +57,7 @@ TEST_F(ScreenTextTest, stays_readable_on_the_colours_of_both_palettes) {
   }
 }
 
-TEST_F(ScreenTextTest, tells_the_test_stand_which_keys_were_seen) {
+TEST_F(ScreenTextTest, TellsTheTestStandWhichKeysWereSeen) {
   const auto& rows = show("QX:1:a\r\n  QX:7:b \r\nQX:8:cd\r\nQX:x:e").rows;
   EXPECT_EQ(scan_text_rows(rows, "QX:", 0), (Marker{7, "QX:7:b"}));
   EXPECT_EQ(scan_text_rows(rows, "QX:", 0, 'a'), (Marker{1, "QX:1:a"}));

@@ -50,7 +50,7 @@ struct ScreenViewState {
  private:
   /// Which part of which of its screens a terminal shows.
   struct Identity {
-    std::uint64_t line_origin = 0;
+    uint64_t line_origin = 0;
     bool alternate_screen = false;
     int display_offset = 0;
     friend bool operator==(const Identity&, const Identity&) = default;

@@ -60,7 +60,7 @@ class SelectionTest : public testing::Test {
 constexpr Modifiers shift{.shift = true};
 constexpr Modifiers control{.control = true};
 
-TEST_F(SelectionTest, copies_what_lies_between_press_and_release) {
+TEST_F(SelectionTest, CopiesWhatLiesBetweenPressAndRelease) {
   struct Case {
     const char* name;
     const char* output;
@@ -110,7 +110,7 @@ TEST_F(SelectionTest, copies_what_lies_between_press_and_release) {
   }
 }
 
-TEST_F(SelectionTest, stays_until_its_text_changes) {
+TEST_F(SelectionTest, StaysUntilItsTextChanges) {
   auto select = [&] {
     show("one\r\ntwo\r\nthree");
     drag({0, 25}, {30, 45});
@@ -129,7 +129,7 @@ TEST_F(SelectionTest, stays_until_its_text_changes) {
   }
 }
 
-TEST_F(SelectionTest, stays_in_the_history_while_a_program_prints) {
+TEST_F(SelectionTest, StaysInTheHistoryWhileAProgramPrints) {
   auto scroll_back = [&](int lines) {
     terminal->lock()->term().scroll_display(lines);
     feed("");
@@ -162,7 +162,7 @@ TEST_F(SelectionTest, stays_in_the_history_while_a_program_prints) {
   EXPECT_FALSE(view.selection) << "the history is full: the view moves with it";
 }
 
-TEST_F(SelectionTest, keeps_the_last_place_inside_the_screen) {
+TEST_F(SelectionTest, KeepsTheLastPlaceInsideTheScreen) {
   show("hello world");
   press({0, 5});
   move({50, 5});
@@ -170,7 +170,7 @@ TEST_F(SelectionTest, keeps_the_last_place_inside_the_screen) {
   EXPECT_EQ(std::get<CopyText>(release({500, 500})).text, "hello");
 }
 
-TEST_F(SelectionTest, ends_when_another_pane_is_shown) {
+TEST_F(SelectionTest, EndsWhenAnotherPaneIsShown) {
   show("hello");
   press({0, 5});
   move({50, 5});
@@ -179,7 +179,7 @@ TEST_F(SelectionTest, ends_when_another_pane_is_shown) {
   EXPECT_FALSE(view.selecting);
 }
 
-TEST_F(SelectionTest, lets_programs_have_clicks_but_not_drags) {
+TEST_F(SelectionTest, LetsProgramsHaveClicksButNotDrags) {
   show("hello\x1b[?1000;1006h");
   press({14, 5});
   EXPECT_EQ(std::get<SendClick>(release({14, 5})).bytes, "\x1b[<0;2;1M\x1b[<0;2;1m");
@@ -197,7 +197,7 @@ TEST_F(SelectionTest, lets_programs_have_clicks_but_not_drags) {
   EXPECT_FALSE(gesture) << "no program wants it";
 }
 
-TEST_F(SelectionTest, opens_what_was_clicked_with_control) {
+TEST_F(SelectionTest, OpensWhatWasClickedWithControl) {
   show("hello");
   under_pointer = ScreenPath{.path = "hello", .line = 3};
   press({14, 5}, control);

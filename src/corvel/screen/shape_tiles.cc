@@ -8,9 +8,9 @@ namespace corvel {
 namespace {
 
 vantor::MaskKey key_of(char32_t character, const CellShapeSize& size) {
-  auto bits = [](int value, int shift) { return static_cast<std::uint64_t>(value) << shift; };
+  auto bits = [](int value, int shift) { return static_cast<uint64_t>(value) << shift; };
   return {.id = character | bits(size.width, 21) | bits(size.height, 35) | bits(size.line, 49),
-          .kind = static_cast<std::uint32_t>(size.underline)};
+          .kind = static_cast<uint32_t>(size.underline)};
 }
 
 }  // namespace
@@ -31,7 +31,7 @@ std::optional<vantor::AtlasTile> ShapeTiles::find(char32_t character, const Cell
   if (!is_new) return known->second;
   auto tile = atlas.get_or_insert_with(
       key_of(character, size), [&]() -> base::Result<std::optional<vantor::AtlasPicture>> {
-        std::vector<std::uint8_t> pixels = draw_cell_shape(character, size);
+        std::vector<uint8_t> pixels = draw_cell_shape(character, size);
         if (pixels.empty()) return std::nullopt;
         return vantor::AtlasPicture{{size.width, size.height}, std::move(pixels)};
       });

@@ -23,7 +23,7 @@ class ShapeTiles {
   };
   Tiles& tiles_of(const CellShapeSize& size);
 
-  std::uint64_t generation_ = 0;
+  uint64_t generation_ = 0;
   Tiles tiles_[2];
   std::size_t last_ = 0;
 };

@@ -91,7 +91,7 @@ TerminalGlyphs::Place TerminalGlyphs::shape(std::u32string_view text, unsigned s
       }
       glyphs_.push_back({.font = shaped.font_id,
                          .id = glyph.id,
-                         .character = static_cast<std::uint16_t>(number),
+                         .character = static_cast<uint16_t>(number),
                          .is_emoji = glyph.is_emoji,
                          .is_foreign = is_foreign,
                          .offset = glyph.position - vantor::Point{start_x, 0}});
@@ -100,7 +100,7 @@ TerminalGlyphs::Place TerminalGlyphs::shape(std::u32string_view text, unsigned s
   end_character(line->width);
   if (is_marked_character(text))
     stack(std::span(glyphs_).subspan(first), *text_system.text_system->platform);
-  return {static_cast<std::uint32_t>(first), static_cast<std::uint32_t>(glyphs_.size() - first)};
+  return {static_cast<uint32_t>(first), static_cast<uint32_t>(glyphs_.size() - first)};
 }
 
 /// Some fonts draw a mark in a box as wide as a character's, to be laid over it. The shaper

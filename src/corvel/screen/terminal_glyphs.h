@@ -15,7 +15,7 @@
 namespace corvel {
 
 /// Combine as bits.
-enum TextStyle : std::uint8_t { PlainText = 0, BoldText = 1, ItalicText = 2 };
+enum TextStyle : uint8_t { PlainText = 0, BoldText = 1, ItalicText = 2 };
 
 class TerminalGlyphs {
  public:
@@ -24,7 +24,7 @@ class TerminalGlyphs {
     vantor::GlyphId id;
     /// The character of the text that it stands for, with those that follow up to the next
     /// glyph's.
-    std::uint16_t character = 0;
+    uint16_t character = 0;
     bool is_emoji = false;
     /// From another font, because the terminal's lacks the character: it may have any width.
     bool is_foreign = false;
@@ -46,10 +46,10 @@ class TerminalGlyphs {
  private:
   /// Where the glyphs of a text lie in the list.
   struct Place {
-    std::uint32_t first = 0;
-    std::uint32_t count = unknown;
+    uint32_t first = 0;
+    uint32_t count = unknown;
   };
-  static constexpr std::uint32_t unknown = 0xFFFFFFFF;
+  static constexpr uint32_t unknown = 0xFFFFFFFF;
   static constexpr std::size_t styles = 4;
 
   struct TextHash : std::hash<std::u32string_view> {

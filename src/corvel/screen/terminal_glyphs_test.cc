@@ -7,7 +7,7 @@
 namespace corvel {
 namespace {
 
-TEST(TerminalGlyphs, lay_marks_over_their_character) {
+TEST(TerminalGlyphs, LayMarksOverTheirCharacter) {
   vantor::WindowTextSystem text_system(std::make_shared<vantor::TextSystem>(
       std::make_shared<vantor::FakeTextSystem>(), std::vector<vantor::Font>()));
   TerminalGlyphs glyphs;

@@ -58,7 +58,7 @@ base::Result<std::string> wheel_input(const WheelMode& mode, int lines, ScreenCe
       break;
     default: return std::string();
   }
-  auto count = static_cast<std::size_t>(std::abs(static_cast<std::int64_t>(lines)));
+  auto count = static_cast<std::size_t>(std::abs(static_cast<int64_t>(lines)));
   if (count > most_bytes / step.size()) {
     return base::fail(base::ErrorKind::InvalidData,
                       "Событие прокрутки превышает допустимый размер ввода терминала");

@@ -14,7 +14,7 @@
 namespace corvel {
 
 struct WheelMode {
-  enum class Use : std::uint8_t { ScrollHistory, ReportMouse, ArrowKeys, Nothing };
+  enum class Use : uint8_t { ScrollHistory, ReportMouse, ArrowKeys, Nothing };
   Use use = Use::ScrollHistory;
   MouseEncoding encoding = MouseEncoding::X10;  // for ReportMouse
   bool application_cursor = false;              // for ArrowKeys

@@ -94,7 +94,7 @@ TEST_F(RememberedTerminal, OnlyALivePaneOfThisBrainStays) {
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
     remember(c.before);
-    std::uint64_t revision = remembered().revision;
+    uint64_t revision = remembered().revision;
     EXPECT_EQ(prepare(brain_), "ready");
     ExactTerminal wanted = second_;
     wanted.pane = c.pane;

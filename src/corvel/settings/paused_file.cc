@@ -32,7 +32,7 @@ static const json::Record& describe(json::For<PausedKey<kind>>) {
 namespace {
 
 struct PausedFile {
-  std::uint32_t version = 1;
+  uint32_t version = 1;
   std::set<PausedSpaceKey> spaces;
   std::set<PausedTabKey> tabs;
 };

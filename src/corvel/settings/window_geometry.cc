@@ -3,13 +3,13 @@
 namespace corvel::placement {
 namespace {
 
-bool is_between(std::int64_t value, std::int64_t low, std::int64_t high) {
+bool is_between(int64_t value, int64_t low, int64_t high) {
   return value >= low && value <= high;
 }
 
-bool is_position(std::int32_t value) {
+bool is_position(int32_t value) {
   // Windows puts iconic windows here.
-  constexpr std::int32_t iconic = -32'000;
+  constexpr int32_t iconic = -32'000;
   return is_between(value, -1'000'000, 1'000'000) && value != iconic;
 }
 
@@ -21,8 +21,8 @@ bool is_valid(const Rect& rect) {
 }  // namespace
 
 bool Display::is_valid() const {
-  std::int64_t left = std::int64_t{work.x} - origin[0];
-  std::int64_t top = std::int64_t{work.y} - origin[1];
+  int64_t left = int64_t{work.x} - origin[0];
+  int64_t top = int64_t{work.y} - origin[1];
   return placement::is_valid(work) && is_between(dpi, 36, 960) && is_between(left, 0, 65'535) &&
          is_between(top, 0, 65'535);
 }

@@ -10,22 +10,22 @@
 namespace corvel::placement {
 
 struct Rect {
-  std::int32_t x = 0;
-  std::int32_t y = 0;
-  std::int32_t width = 0;
-  std::int32_t height = 0;
+  int32_t x = 0;
+  int32_t y = 0;
+  int32_t width = 0;
+  int32_t height = 0;
   friend bool operator==(const Rect&, const Rect&) = default;
 };
 
 /// A monitor, as it was when the window was on it.
 struct Display {
   /// Hash of the monitor's name, where it has one.
-  std::optional<std::uint64_t> hint;
+  std::optional<uint64_t> hint;
   /// Without panels and task bars.
   Rect work;
   /// The top left corner of the whole monitor.
-  std::array<std::int32_t, 2> origin{};
-  std::uint32_t dpi = 96;
+  std::array<int32_t, 2> origin{};
+  uint32_t dpi = 96;
 
   bool is_valid() const;
   friend bool operator==(const Display&, const Display&) = default;

@@ -52,7 +52,7 @@ TEST(WindowGeometry, IsReadStrictly) {
 }
 
 TEST(WindowGeometry, KnowsPlacementsThatNoWindowHas) {
-  constexpr std::int32_t lowest = std::numeric_limits<std::int32_t>::min();
+  constexpr int32_t lowest = std::numeric_limits<int32_t>::min();
   struct Case {
     const char* name;
     std::function<void(Snapshot&)> change;

@@ -12,7 +12,7 @@ struct ActivePane {
 
   ProjectedRow row;
   /// Of this attachment: a pane that is opened again gets another one.
-  std::uint64_t epoch;
+  uint64_t epoch;
   std::shared_ptr<headless::GlassPane> glass;
   std::shared_ptr<headless::WakeSignal> wake;
   BrainHandle brain;

@@ -103,7 +103,7 @@ class Corvel {
   void apply(SessionEvent::PaneFailed& failed, Window& window, Context& cx);
   void apply(SessionEvent::FocusNextWaiting& none, Window& window, Context& cx);
   void apply(SessionEvent::FocusWaitingPane& settled, Window& window, Context& cx);
-  void stay_in_pane(std::optional<std::uint64_t> request, Context& cx);
+  void stay_in_pane(std::optional<uint64_t> request, Context& cx);
   void apply(SessionEvent::ShowError& error, Window& window, Context& cx);
   /// Answers to what this view doesn't ask for.
   template <class Other>
@@ -117,7 +117,7 @@ class Corvel {
 
   // ---- The pane that is shown ----
 
-  bool accepts(const ActivePane& pane, std::optional<std::uint64_t> request) const;
+  bool accepts(const ActivePane& pane, std::optional<uint64_t> request) const;
   void attach_to_pane(ActivePane pane, Window& window, Context& cx);
   void set_pane_title(Window& window);
   enum class Sync { IfChanged, Always };

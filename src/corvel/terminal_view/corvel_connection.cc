@@ -124,7 +124,7 @@ void Corvel::apply(SessionEvent::FocusWaitingPane& settled, Window&, Context& cx
 }
 
 /// No other pane was to be opened after all.
-void Corvel::stay_in_pane(std::optional<std::uint64_t> request, Context& cx) {
+void Corvel::stay_in_pane(std::optional<uint64_t> request, Context& cx) {
   if (!open_request_.matches(request)) return;
   open_request_.finish();
   replay_queued_input(cx);

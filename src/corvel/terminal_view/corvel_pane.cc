@@ -49,7 +49,7 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
 // ---- Showing a pane ----
 
 void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context& cx) {
-  std::optional<std::uint64_t> request = opened.request;
+  std::optional<uint64_t> request = opened.request;
   ActivePane pane(std::move(opened));
   if (!accepts(pane, request)) return;
   if (!request && active_ && active_->glass == pane.glass) {
@@ -61,7 +61,7 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
   replay_queued_input(cx);
 }
 
-bool Corvel::accepts(const ActivePane& pane, std::optional<std::uint64_t> request) const {
+bool Corvel::accepts(const ActivePane& pane, std::optional<uint64_t> request) const {
   if (!pane.still_attached()) return false;
   if (!request && active_) return active_->glass == pane.glass && active_->epoch == pane.epoch;
   if (pending_resume_) {

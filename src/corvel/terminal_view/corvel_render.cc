@@ -148,7 +148,7 @@ void Corvel::size_grid(Window& window, Context& cx) {
   metrics_ = metrics;
 
   headless::PaneSize size{.cell_width = metrics.cell_width,
-                          .cell_height = static_cast<std::uint32_t>(std::lround(metrics.row_pitch)),
+                          .cell_height = static_cast<uint32_t>(std::lround(metrics.row_pitch)),
                           .cols = metrics.cols,
                           .rows = metrics.rows};
   if (pending_resume_ || metrics.is_empty() || sent_size_ == size) return;
@@ -165,7 +165,7 @@ bool Corvel::has_to_note_painted() const {
 void Corvel::note_painted(Context& cx) {
   if (!can_use_terminal()) return;
   if (recorder_) recorder_->note_painted(view_->content.rows, active_->row.pane_id);
-  if (std::optional<std::uint64_t> stamp = std::exchange(active_->meta.stamp, std::nullopt))
+  if (std::optional<uint64_t> stamp = std::exchange(active_->meta.stamp, std::nullopt))
     offer_command({FarCommand::Receipt{*stamp, active_->key()}});
   if (has_to_remember()) remember_active_terminal(cx);
 }

@@ -3,6 +3,7 @@
 #include "corvel/terminal_view/corvel.h"
 
 #include <fmt/format.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <thread>
@@ -104,7 +105,7 @@ struct Pane {
     glass->start_publishing();
   }
 
-  void open(std::optional<std::uint64_t> request = {}) {
+  void open(std::optional<uint64_t> request = {}) {
     worker.session.send({SessionEvent::TerminalOpened{
         request, ProjectedRow{.instance_uuid = "u", .pane_id = id, .title = title}, epoch, glass,
         wake, worker.connected}});
@@ -117,8 +118,8 @@ struct Pane {
   Worker& worker;
   const std::string id;
   std::string title = "shell " + id;
-  std::uint64_t epoch = 1;
-  std::uint64_t written = 0;
+  uint64_t epoch = 1;
+  uint64_t written = 0;
   std::shared_ptr<WakeSignal> wake = std::make_shared<WakeSignal>([this] {
     worker.session.send({SessionEvent::TerminalChanged{}});
     return true;
@@ -155,7 +156,7 @@ struct Desk {
   }
 
   /// A key with the code that the system gives it.
-  void press(std::string_view keystroke, std::uint32_t code = 0, bool is_held = false) {
+  void press(std::string_view keystroke, uint32_t code = 0, bool is_held = false) {
     vantor::Keystroke key = vantor::Keystroke::parse(keystroke).value();
     auto kind = code ? vantor::PlatformKey::Kind::VirtualKey : vantor::PlatformKey::Kind::None;
     vantor::PlatformKeyScope scope({kind, code, key.modifiers});
@@ -163,7 +164,7 @@ struct Desk {
         key.key.size() == 1 && !key.modifiers.any())
       type(key.key);
   }
-  void release(std::string_view keystroke, std::uint32_t code = 0) {
+  void release(std::string_view keystroke, uint32_t code = 0) {
     vantor::Keystroke key = vantor::Keystroke::parse(keystroke).value();
     vantor::PlatformKeyScope scope({vantor::PlatformKey::Kind::VirtualKey, code, {}});
     system->input(vantor::KeyRelease{.keystroke = key});

@@ -7,7 +7,7 @@ namespace corvel {
 namespace {
 
 /// None for what isn't a step to a neighbour.
-std::optional<std::int64_t> step_of(const InputItem& item) {
+std::optional<int64_t> step_of(const InputItem& item) {
   auto* step = std::get_if<PaneStep>(&item);
   if (!step) return std::nullopt;
   if (step->to == FarCommand::JumpTo::Next) return 1;
@@ -17,7 +17,7 @@ std::optional<std::int64_t> step_of(const InputItem& item) {
 
 }  // namespace
 
-std::uint64_t OpenRequest::begin() {
+uint64_t OpenRequest::begin() {
   awaited_ = ++last_;
   return last_;
 }
@@ -41,7 +41,7 @@ std::optional<InputItem> OpenRequest::take_next() {
     }
     PaneWalk walk;
     while (!queue_.empty()) {
-      std::optional<std::int64_t> step = step_of(queue_.front());
+      std::optional<int64_t> step = step_of(queue_.front());
       if (!step) break;
       walk.steps += *step;
       queue_.pop_front();

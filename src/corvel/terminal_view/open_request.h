@@ -34,7 +34,7 @@ struct PaneStep {
 };
 /// So many panes forwards, or backwards.
 struct PaneWalk {
-  std::int64_t steps = 0;
+  int64_t steps = 0;
 };
 using InputItem = std::variant<TypedInput, PressedKey, PastedText, PaneStep, PaneWalk>;
 
@@ -42,13 +42,13 @@ using InputItem = std::variant<TypedInput, PressedKey, PastedText, PaneStep, Pan
 class OpenRequest {
  public:
   /// The number that the command carries, and its answer.
-  std::uint64_t begin();
+  uint64_t begin();
   /// A new terminal, which comes without a number.
   void begin_new_terminal();
 
   bool is_pending() const { return awaited_.has_value(); }
   bool awaits_new_terminal() const { return awaited_ == new_terminal; }
-  bool matches(std::optional<std::uint64_t> answer) const {
+  bool matches(std::optional<uint64_t> answer) const {
     return awaited_ && *awaited_ == answer.value_or(new_terminal);
   }
 
@@ -62,10 +62,10 @@ class OpenRequest {
   std::optional<InputItem> take_next();
 
  private:
-  static constexpr std::uint64_t new_terminal = 0;
+  static constexpr uint64_t new_terminal = 0;
 
-  std::uint64_t last_ = 0;
-  std::optional<std::uint64_t> awaited_;
+  uint64_t last_ = 0;
+  std::optional<uint64_t> awaited_;
   std::deque<InputItem> queue_;
 };
 

@@ -17,7 +17,7 @@
 namespace corvel {
 
 /// Never used again in the same window.
-enum class SlotId : std::uint64_t { None };
+enum class SlotId : uint64_t { None };
 
 struct SlotState {
   struct Idle {};

@@ -155,7 +155,7 @@ std::expected<PendingRequest, RequestError> MuxConnection::start_request(
     std::string_view method, json::Value params, std::chrono::milliseconds timeout) {
   PendingRequest pending = requests_.add(method, timeout);
   mux_proto::Request request{pending.id, pending.method, std::move(params),
-                             static_cast<std::uint64_t>(timeout.count())};
+                             static_cast<uint64_t>(timeout.count())};
   std::string frame = mux_proto::encode_frame(
       mux_proto::Control{mux_proto::encode_control(std::move(request))}, mux_proto::control_stream);
   if (auto written = write_frames(frame); !written) {
@@ -266,11 +266,11 @@ void MuxConnection::mailbox_changed(const char* refusal) {
   }
 }
 
-void MuxConnection::queue_credit(std::uint32_t stream, std::uint32_t bytes) {
+void MuxConnection::queue_credit(uint32_t stream, uint32_t bytes) {
   if (bytes > 0 && !closing_) mailbox_changed(mailbox_.add_credit(stream, bytes));
 }
 
-void MuxConnection::note_input_written(std::uint32_t stream) {
+void MuxConnection::note_input_written(uint32_t stream) {
   last_input_stream_ = stream;
   last_input_written_ = clock().now();
 }

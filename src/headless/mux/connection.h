@@ -47,8 +47,8 @@ std::string hello_failure_text(const ConnectError& error);
 struct LivenessSettings {
   /// How a slow link is thought of: bytes a second, and how much of what was
   /// written may still be on its way.
-  std::uint64_t link_rate = 65'536;
-  std::uint64_t drain_cap = 2 << 20;
+  uint64_t link_rate = 65'536;
+  uint64_t drain_cap = 2 << 20;
   std::chrono::milliseconds write_idle_ping{500};
   std::chrono::milliseconds read_idle_ping{5'000};
   std::chrono::milliseconds stall_limit{10'000};
@@ -119,30 +119,30 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
   std::expected<PendingRequest, RequestError> start_request(std::string_view method,
                                                             json::Value params,
                                                             std::chrono::milliseconds timeout);
-  void forget_request(std::uint64_t id) { requests_.forget(id); }
+  void forget_request(uint64_t id) { requests_.forget(id); }
 
   // ---- Streams ----
 
   /// A number for a new pane stream.
-  std::uint32_t next_stream() { return next_stream_++; }
+  uint32_t next_stream() { return next_stream_++; }
   /// From now on the sink gets the frames of that stream. On a connection that
   /// ended it is closed at once.
-  void subscribe(std::uint32_t stream, std::shared_ptr<StreamSink> sink);
-  void unsubscribe(std::uint32_t stream);
+  void subscribe(uint32_t stream, std::shared_ptr<StreamSink> sink);
+  void unsubscribe(uint32_t stream);
 
   /// Writes a batch of whole frames. Nobody else's frames come in between, except
   /// credit and pings. Waits while the link is full.
   base::Result<> write_frames(std::string_view batch);
 
   /// Allows the brain to send so many more bytes of output.
-  void queue_credit(std::uint32_t stream, std::uint32_t bytes);
+  void queue_credit(uint32_t stream, uint32_t bytes);
 
   struct LastInput {
-    std::uint32_t stream = 0;  // 0: none yet
+    uint32_t stream = 0;  // 0: none yet
     base::Instant written;
   };
   /// Which pane was typed into last, so that other panes' credit can wait.
-  void note_input_written(std::uint32_t stream);
+  void note_input_written(uint32_t stream);
   LastInput last_input() const { return {last_input_stream_, last_input_written_}; }
 
   // ---- Liveness ----
@@ -199,13 +199,13 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
 
   // Reading.
   base::Sender<ConnectionNotice> notices_;  // the reader's
-  std::atomic<std::uint64_t> signs_of_life_ = 0;
+  std::atomic<uint64_t> signs_of_life_ = 0;
   std::atomic<base::Instant> last_life_;
   std::shared_ptr<SinkPool> sinks_;
   std::mutex streams_lock_;
-  std::unordered_map<std::uint32_t, std::shared_ptr<SinkEntry>> streams_;
+  std::unordered_map<uint32_t, std::shared_ptr<SinkEntry>> streams_;
   bool streams_ended_ = false;
-  std::atomic<std::uint32_t> next_stream_ = mux_proto::first_pane_stream;
+  std::atomic<uint32_t> next_stream_ = mux_proto::first_pane_stream;
 
   // Writing.
   std::mutex writer_lock_;
@@ -217,7 +217,7 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
   base::Sender<std::monostate> watch_end_;
   /// When the first question left that nothing has followed yet; the epoch for none.
   std::atomic<base::Instant> unanswered_since_;
-  std::atomic<std::uint32_t> last_input_stream_ = 0;
+  std::atomic<uint32_t> last_input_stream_ = 0;
   std::atomic<base::Instant> last_input_written_;
 
   std::vector<base::Thread> threads_;

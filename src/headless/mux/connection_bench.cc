@@ -28,8 +28,8 @@ class AllocationCount {
   size_t before_ = testing::allocations();
 };
 
-constexpr std::uint32_t initial_credit = 1 << 20;
-constexpr std::uint32_t credit_step = 1 << 16;
+constexpr uint32_t initial_credit = 1 << 20;
+constexpr uint32_t credit_step = 1 << 16;
 
 struct SocketPair {
   SocketPair() {
@@ -49,7 +49,7 @@ class Brain {
   Brain(std::shared_ptr<MuxTransport> transport, size_t frame_size)
       : transport_(std::move(transport)),
         output_(encode_frame(Output{.bytes = std::string(frame_size, 'x')}, first_pane_stream)),
-        frame_size_(static_cast<std::int64_t>(frame_size)) {
+        frame_size_(static_cast<int64_t>(frame_size)) {
     ServerHello hello{.proto = our_version};
     (void)transport_->write_all(std::string(first_line) +
                                 encode_frame(mux_proto::Hello{hello.to_json()}, connection_stream));
@@ -61,7 +61,7 @@ class Brain {
   }
 
   /// Sends so many bytes of output.
-  void flood(std::int64_t bytes) {
+  void flood(int64_t bytes) {
     for (; bytes > 0; bytes -= frame_size_) {
       credit_ -= frame_size_;
       for (auto left = credit_.load(); left < 0; left = credit_.load()) credit_.wait(left);
@@ -90,15 +90,15 @@ class Brain {
 
   std::shared_ptr<MuxTransport> transport_;
   std::string output_;
-  std::int64_t frame_size_;
-  std::atomic<std::int64_t> credit_ = initial_credit;
+  int64_t frame_size_;
+  std::atomic<int64_t> credit_ = initial_credit;
   std::thread reader_;
 };
 
 /// Counts output and returns credit for it, as a pane's mirror does.
 class Counter : public PaneMirror {
  public:
-  void set_stream(std::weak_ptr<MuxConnection> connection, std::uint32_t stream) override {
+  void set_stream(std::weak_ptr<MuxConnection> connection, uint32_t stream) override {
     connection_ = std::move(connection);
     stream_ = stream;
   }
@@ -122,8 +122,8 @@ class Counter : public PaneMirror {
 
  private:
   std::weak_ptr<MuxConnection> connection_;
-  std::uint32_t stream_ = 0;
-  std::uint32_t owed_ = 0;
+  uint32_t stream_ = 0;
+  uint32_t owed_ = 0;
   std::atomic<size_t> bytes_ = 0;
 };
 
@@ -139,7 +139,7 @@ struct Client {
 
 // ---- Output ----
 
-constexpr std::int64_t flood_size = 64 << 20;
+constexpr int64_t flood_size = 64 << 20;
 
 void OutputThroughConnection(benchmark::State& state) {
   SocketPair sockets;
@@ -163,10 +163,10 @@ void OutputThroughBareSocket(benchmark::State& state) {
   std::string buffer(256 << 10, '\0');
   for (auto _ : state) {
     std::thread brain([&] {
-      for (std::int64_t sent = 0; sent < flood_size; sent += state.range(0))
+      for (int64_t sent = 0; sent < flood_size; sent += state.range(0))
         (void)sockets.brain->write_all(bytes);
     });
-    for (std::int64_t got = 0; got < flood_size;) got += sockets.client->read(buffer).value();
+    for (int64_t got = 0; got < flood_size;) got += sockets.client->read(buffer).value();
     brain.join();
     total += flood_size;
   }
@@ -230,10 +230,10 @@ void WriteKey(benchmark::State& state) {
     std::atomic<bool> closed = false;
   };
   Client client(std::make_shared<Sink>());
-  std::uint64_t typed = 0;
+  uint64_t typed = 0;
   for (auto _ : state) {
     (void)client.pane.link->send_input("a");
-    if (++typed % 16 == 0) client.pane.stream->resend()->acknowledge("p1", ~std::uint64_t{0});
+    if (++typed % 16 == 0) client.pane.stream->resend()->acknowledge("p1", ~uint64_t{0});
   }
 }
 BENCHMARK(WriteKey);

@@ -105,7 +105,7 @@ void MuxConnection::route(const mux_proto::Frame& frame) {
 void MuxConnection::end(std::string reason) {
   reason = mark_lost(std::move(reason));
   requests_.end();
-  std::unordered_map<std::uint32_t, std::shared_ptr<SinkEntry>> streams;
+  std::unordered_map<uint32_t, std::shared_ptr<SinkEntry>> streams;
   {
     std::lock_guard lock(streams_lock_);
     streams_ended_ = true;
@@ -124,7 +124,7 @@ void MuxConnection::end(std::string reason) {
   notices_ = {};
 }
 
-void MuxConnection::subscribe(std::uint32_t stream, std::shared_ptr<StreamSink> sink) {
+void MuxConnection::subscribe(uint32_t stream, std::shared_ptr<StreamSink> sink) {
   std::shared_ptr<SinkEntry> entry = sinks_->add(sink);
   {
     std::lock_guard lock(streams_lock_);
@@ -140,7 +140,7 @@ void MuxConnection::subscribe(std::uint32_t stream, std::shared_ptr<StreamSink> 
   }
 }
 
-void MuxConnection::unsubscribe(std::uint32_t stream) {
+void MuxConnection::unsubscribe(uint32_t stream) {
   std::shared_ptr<SinkEntry> entry;
   {
     std::lock_guard lock(streams_lock_);

@@ -144,7 +144,7 @@ TEST(MuxConnection, ARequestGetsItsOwnReply) {
   auto first =
       connection->start_request("fs.stat", json::Object{{"path", "~"}}, milliseconds(1500));
   auto second = connection->start_request("fs.read", {}, seconds(10));
-  std::uint32_t stream = 0;
+  uint32_t stream = 0;
   EXPECT_EQ(brain.await<Control>(&stream).json,
             R"({"id":1,"method":"fs.stat","params":{"path":"~"},"deadline_ms":1500})");
   EXPECT_EQ(stream, mux_proto::control_stream);
@@ -190,7 +190,7 @@ TEST(MuxConnection, AnOwnerThatTakesNoEventsNeverHoldsUpTheReader) {
 // ---- The end ----
 
 TEST(MuxConnection, EveryEndHasItsReason) {
-  auto frame = [](std::uint32_t stream, const mux_proto::Message& message) {
+  auto frame = [](uint32_t stream, const mux_proto::Message& message) {
     return mux_proto::encode_frame(message, stream);
   };
   std::string over = mux_proto::encode_raw_frame(2, 16, "");
@@ -361,7 +361,7 @@ TEST(MuxConnection, PingsAreAnsweredAndCreditIsReturned) {
   EXPECT_EQ(brain.await<mux_proto::Pong>().payload, "payload");
   connection->queue_credit(7, 0);
   connection->queue_credit(7, 65'536);
-  std::uint32_t stream = 0;
+  uint32_t stream = 0;
   EXPECT_EQ(brain.await<mux_proto::Credit>(&stream).bytes, 65'536);
   EXPECT_EQ(stream, 7);
 }

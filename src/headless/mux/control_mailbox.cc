@@ -23,7 +23,7 @@ constexpr size_t longest_batch = 64;
 constexpr size_t longest_batch_bytes = 64 << 10;
 
 /// A ping's payload: its number, which only this side reads.
-using PingPayload = std::array<char, sizeof(std::uint64_t)>;
+using PingPayload = std::array<char, sizeof(uint64_t)>;
 
 }  // namespace
 
@@ -41,7 +41,7 @@ bool ControlMailbox::is_full() const {
   return credits_.size() + pongs_.size() >= most_entries;
 }
 
-const char* ControlMailbox::add_credit(std::uint32_t stream, std::uint32_t bytes) {
+const char* ControlMailbox::add_credit(uint32_t stream, uint32_t bytes) {
   if (bytes == 0) return nullptr;
   std::lock_guard lock(lock_);
   auto credit = std::ranges::find(credits_, stream, &Credit::stream);
@@ -66,15 +66,14 @@ const char* ControlMailbox::add_pong(std::string_view payload) {
   return nullptr;
 }
 
-bool ControlMailbox::add_ping(Instant now, std::uint64_t signs_of_life) {
+bool ControlMailbox::add_ping(Instant now, uint64_t signs_of_life) {
   std::lock_guard lock(lock_);
   if (ping_ && ping_->signs_before == signs_of_life) return false;
   ping_ = {.number = ++pings_, .signs_before = signs_of_life, .queued = now};
   return true;
 }
 
-ControlMailbox::Batch ControlMailbox::take(std::string& out, Instant now,
-                                           std::uint64_t signs_of_life) {
+ControlMailbox::Batch ControlMailbox::take(std::string& out, Instant now, uint64_t signs_of_life) {
   std::lock_guard lock(lock_);
   Batch batch;
   if (ping_ && ping_->step == Ping::Step::Queued && ping_->signs_before == signs_of_life) {
@@ -113,8 +112,7 @@ std::optional<RoundTrip> ControlMailbox::Ping::round_trip() const {
                    *answered - write_started};
 }
 
-std::optional<RoundTrip> ControlMailbox::ping_written(std::uint64_t ping, Instant now,
-                                                      Instant drained) {
+std::optional<RoundTrip> ControlMailbox::ping_written(uint64_t ping, Instant now, Instant drained) {
   std::lock_guard lock(lock_);
   if (!ping_ || ping_->number != ping) return {};
   ping_->step = Ping::Step::Written;
@@ -129,14 +127,13 @@ std::optional<RoundTrip> ControlMailbox::pong_received(std::string_view payload,
   std::ranges::copy(payload, number.begin());
   std::lock_guard lock(lock_);
   bool is_answer = ping_ && ping_->step != Ping::Step::Queued && !ping_->answered &&
-                   ping_->number == std::bit_cast<std::uint64_t>(number);
+                   ping_->number == std::bit_cast<uint64_t>(number);
   if (!is_answer) return {};
   ping_->answered = now;
   return ping_->round_trip();
 }
 
-std::optional<Instant> ControlMailbox::silent_since(Instant drained,
-                                                    std::uint64_t signs_of_life) const {
+std::optional<Instant> ControlMailbox::silent_since(Instant drained, uint64_t signs_of_life) const {
   std::lock_guard lock(lock_);
   if (!ping_ || ping_->signs_before != signs_of_life) return {};
   if (ping_->step == Ping::Step::Written) return std::max(ping_->write_finished, ping_->drained);

@@ -28,47 +28,45 @@ struct RoundTrip {
 class ControlMailbox {
  public:
   // Adding gives the reason why the connection must end, or null.
-  const char* add_credit(std::uint32_t stream, std::uint32_t bytes);
+  const char* add_credit(uint32_t stream, uint32_t bytes);
   const char* add_pong(std::string_view payload);
 
   /// Asks for a ping, unless one is out and nothing came since: `signs_of_life` counts
   /// what comes. False when nothing needs to be written.
-  bool add_ping(base::Instant now, std::uint64_t signs_of_life);
+  bool add_ping(base::Instant now, uint64_t signs_of_life);
 
   struct Batch {
     /// The ping that the batch holds.
-    std::optional<std::uint64_t> ping;
+    std::optional<uint64_t> ping;
     /// More is waiting.
     bool more = false;
   };
   /// Appends the next frames to `out`: a ping that is still needed, then answers
   /// and credit, about 64 KiB at most.
-  Batch take(std::string& out, base::Instant now, std::uint64_t signs_of_life);
+  Batch take(std::string& out, base::Instant now, uint64_t signs_of_life);
 
   /// The write that carried a ping is done; `drained` is when the link is expected
   /// to have passed it on. Gives the round trip if the answer was faster.
-  std::optional<RoundTrip> ping_written(std::uint64_t ping, base::Instant now,
-                                        base::Instant drained);
+  std::optional<RoundTrip> ping_written(uint64_t ping, base::Instant now, base::Instant drained);
   /// The answer to a ping came.
   std::optional<RoundTrip> pong_received(std::string_view payload, base::Instant now);
 
   /// Since when the brain owes a sign of life; none when it doesn't. A ping that
   /// is still waiting to be written counts from when the link was free for it.
-  std::optional<base::Instant> silent_since(base::Instant drained,
-                                            std::uint64_t signs_of_life) const;
+  std::optional<base::Instant> silent_since(base::Instant drained, uint64_t signs_of_life) const;
 
  private:
   struct Credit {
-    std::uint32_t stream = 0;
-    std::uint32_t bytes = 0;
+    uint32_t stream = 0;
+    uint32_t bytes = 0;
   };
 
   /// The latest ping.
   struct Ping {
     enum class Step { Queued, Writing, Written };
     Step step = Step::Queued;
-    std::uint64_t number = 0;
-    std::uint64_t signs_before = 0;
+    uint64_t number = 0;
+    uint64_t signs_before = 0;
     base::Instant queued;
     base::Instant write_started;
     base::Instant write_finished;
@@ -84,7 +82,7 @@ class ControlMailbox {
   std::vector<Credit> credits_;  // one a stream
   std::vector<std::string> pongs_;
   size_t pong_bytes_ = 0;
-  std::uint64_t pings_ = 0;
+  uint64_t pings_ = 0;
   std::optional<Ping> ping_;
 };
 

@@ -14,7 +14,7 @@ using std::chrono::seconds;
 const base::Instant start{std::chrono::hours(1)};
 
 /// The frames that are written next, as "stream/kind:value".
-std::string take(ControlMailbox& mailbox, std::uint64_t signs_of_life = 0) {
+std::string take(ControlMailbox& mailbox, uint64_t signs_of_life = 0) {
   std::string bytes;
   mailbox.take(bytes, start, signs_of_life);
   std::string_view rest = bytes;

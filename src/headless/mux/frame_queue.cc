@@ -46,7 +46,7 @@ void FrameQueue::push(const Frame& frame) {
     last_ = place.get();
   }
   char* to = last_->bytes.get() + last_->end;
-  Header header{frame.stream, frame.kind, static_cast<std::uint32_t>(frame.body.size())};
+  Header header{frame.stream, frame.kind, static_cast<uint32_t>(frame.body.size())};
   std::memcpy(to, &header, sizeof header);
   std::ranges::copy(frame.body, to + sizeof header);
   last_->end += size;

@@ -16,8 +16,7 @@ namespace headless {
 class LinkPace {
  public:
   /// `rate` in bytes a second; `cap` is the most that can be on its way.
-  LinkPace(std::uint64_t rate, std::uint64_t cap)
-      : rate_(std::max<std::uint64_t>(rate, 1)), cap_(cap) {}
+  LinkPace(uint64_t rate, uint64_t cap) : rate_(std::max<uint64_t>(rate, 1)), cap_(cap) {}
 
   void write_starts(size_t bytes, base::Instant now) {
     deadline_ = std::max(now, drained()) + time_for(bytes);
@@ -38,12 +37,12 @@ class LinkPace {
   }
 
  private:
-  base::Instant::duration time_for(std::uint64_t bytes) const {
+  base::Instant::duration time_for(uint64_t bytes) const {
     return std::chrono::microseconds(bytes * 1'000'000 / rate_);
   }
 
-  const std::uint64_t rate_;
-  const std::uint64_t cap_;
+  const uint64_t rate_;
+  const uint64_t cap_;
   std::atomic<base::Instant> drained_{};
   std::atomic<base::Instant> deadline_{};
   std::atomic<bool> is_writing_ = false;

@@ -8,7 +8,7 @@ namespace headless {
 namespace {
 
 /// Types what an upgrade of the brain left unconfirmed.
-void resend_input(PaneStream& pane, std::uint32_t stream, PaneMirror& mirror,
+void resend_input(PaneStream& pane, uint32_t stream, PaneMirror& mirror,
                   const platform::Clock& clock) {
   PaneStream::InputLock input = pane.lock_input();
   auto unacknowledged = pane.resend()->take_unacknowledged(pane.pane_id(), clock.now());
@@ -33,13 +33,13 @@ void resend_input(PaneStream& pane, std::uint32_t stream, PaneMirror& mirror,
 }  // namespace
 
 base::Result<OpenedPane> open_pane(const PaneHost& host, std::shared_ptr<PaneMirror> mirror,
-                                   const std::string& pane_id, const PaneSize& size,
-                                   std::uint64_t epoch, OpenSize how) {
+                                   const std::string& pane_id, const PaneSize& size, uint64_t epoch,
+                                   OpenSize how) {
   MuxConnection& connection = *host.connection;
   auto pane = std::make_shared<PaneStream>(pane_id, host.connection, host.resend, mirror);
   auto link = std::make_shared<PaneLink>(host.connection, pane);
 
-  std::uint32_t stream = connection.next_stream();
+  uint32_t stream = connection.next_stream();
   pane->attach(stream);
   mirror->set_stream(host.connection, stream);
   connection.subscribe(stream, pane);

@@ -31,14 +31,14 @@ struct OpenedPane {
   std::shared_ptr<PaneLink> link;
   std::shared_ptr<PaneStream> stream;
   std::shared_ptr<PaneMirror> mirror;
-  std::uint64_t epoch = 0;
+  uint64_t epoch = 0;
 };
 
 /// What was typed while the brain was replaced, and never confirmed, is typed
 /// again before this returns; where that can't be done whole, the mirror gets a
 /// notice instead. `epoch` is the caller's own, to tell attachments apart.
 base::Result<OpenedPane> open_pane(const PaneHost& host, std::shared_ptr<PaneMirror> mirror,
-                                   const std::string& pane_id, const PaneSize& size,
-                                   std::uint64_t epoch, OpenSize how);
+                                   const std::string& pane_id, const PaneSize& size, uint64_t epoch,
+                                   OpenSize how);
 
 }  // namespace headless

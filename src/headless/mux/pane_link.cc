@@ -17,10 +17,9 @@ constexpr size_t longest_input = 16 << 10;
 /// being replaced. The word for it may lie in the socket already.
 constexpr std::chrono::milliseconds end_patience{250};
 
-std::uint16_t pixels(std::uint16_t cells, std::uint32_t cell_size) {
-  std::uint64_t size = std::uint64_t{cells} * cell_size;
-  return static_cast<std::uint16_t>(
-      std::min<std::uint64_t>(size, std::numeric_limits<std::uint16_t>::max()));
+uint16_t pixels(uint16_t cells, uint32_t cell_size) {
+  uint64_t size = uint64_t{cells} * cell_size;
+  return static_cast<uint16_t>(std::min<uint64_t>(size, std::numeric_limits<uint16_t>::max()));
 }
 
 }  // namespace
@@ -28,13 +27,13 @@ std::uint16_t pixels(std::uint16_t cells, std::uint32_t cell_size) {
 base::Result<> PaneLink::send_input(std::string_view bytes) {
   if (bytes.empty()) return {};
   PaneStream::InputLock input = stream_->lock_input();
-  std::uint32_t stream = stream_->lock_state()->stream;
+  uint32_t stream = stream_->lock_state()->stream;
   ResendStore& resend = *stream_->resend();
-  std::uint64_t first = 0;
+  uint64_t first = 0;
   while (!bytes.empty()) {
     std::string_view part = bytes.substr(0, longest_input);
     bytes.remove_prefix(part.size());
-    std::uint64_t seq = next_input_seq();
+    uint64_t seq = next_input_seq();
     if (first == 0) first = seq;
     resend.record(stream_->pane_id(), seq, part, connection_->clock().now());
     append_frame(input.batch, stream, mux_proto::Input{seq, part});
@@ -67,7 +66,7 @@ base::Result<> PaneLink::send_flow_ack() {
   return send(mux_proto::Pause{});
 }
 
-base::Result<> PaneLink::send_value(std::uint64_t have_offset) {
+base::Result<> PaneLink::send_value(uint64_t have_offset) {
   return send(mux_proto::Resume{have_offset});
 }
 

@@ -14,10 +14,10 @@
 namespace headless {
 
 struct PaneSize {
-  std::uint32_t cell_width = 0;  // in pixels; 0 when it isn't known
-  std::uint32_t cell_height = 0;
-  std::uint16_t cols = 80;
-  std::uint16_t rows = 24;
+  uint32_t cell_width = 0;  // in pixels; 0 when it isn't known
+  uint32_t cell_height = 0;
+  uint16_t cols = 80;
+  uint16_t rows = 24;
   friend bool operator==(const PaneSize&, const PaneSize&) = default;
 };
 
@@ -46,7 +46,7 @@ class PaneLink {
   /// Pauses the output of a pane in the background that has sent much.
   base::Result<> send_flow_ack();
   /// Resumes it, from the offset up to which this side has it.
-  base::Result<> send_value(std::uint64_t have_offset);
+  base::Result<> send_value(uint64_t have_offset);
 
  private:
   base::Result<> send(const mux_proto::Message& message);
@@ -55,7 +55,7 @@ class PaneLink {
   // Keeps the connection alive for as long as somebody can write to the pane.
   const std::shared_ptr<MuxConnection> connection_;
   const std::shared_ptr<PaneStream> stream_;
-  std::atomic<std::uint32_t> resize_gen_ = 0;
+  std::atomic<uint32_t> resize_gen_ = 0;
   std::atomic<bool> force_next_resize_ = false;
   std::mutex size_lock_;
   std::optional<PaneSize> wanted_size_;

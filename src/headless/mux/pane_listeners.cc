@@ -59,28 +59,27 @@ static PaneEvent::Bytes share(std::string_view bytes) {
 }
 
 void PaneListenerRegistry::publish_output(const TerminalBackend& backend, std::string_view pane_id,
-                                          std::uint64_t epoch, std::uint64_t change,
-                                          std::string_view bytes, bool flushed) {
+                                          uint64_t epoch, uint64_t change, std::string_view bytes,
+                                          bool flushed) {
   publish(backend, pane_id,
           [&] { return PaneEvent{PaneEvent::Output{epoch, change, share(bytes), flushed}}; });
 }
 
 void PaneListenerRegistry::publish_screen(const TerminalBackend& backend, std::string_view pane_id,
-                                          std::uint64_t epoch, std::uint64_t change,
-                                          std::uint16_t cols, std::uint16_t rows,
-                                          std::string_view bytes) {
+                                          uint64_t epoch, uint64_t change, uint16_t cols,
+                                          uint16_t rows, std::string_view bytes) {
   publish(backend, pane_id,
           [&] { return PaneEvent{PaneEvent::Screen{epoch, change, cols, rows, share(bytes)}}; });
 }
 
 void PaneListenerRegistry::publish_size(const TerminalBackend& backend, std::string_view pane_id,
-                                        std::uint64_t epoch, std::uint64_t change,
-                                        std::uint16_t cols, std::uint16_t rows) {
+                                        uint64_t epoch, uint64_t change, uint16_t cols,
+                                        uint16_t rows) {
   publish(backend, pane_id, [&] { return PaneEvent{PaneEvent::Size{epoch, change, cols, rows}}; });
 }
 
 void PaneListenerRegistry::publish_ended(const TerminalBackend& backend, std::string_view pane_id,
-                                         std::uint64_t epoch) {
+                                         uint64_t epoch) {
   publish(backend, pane_id, [&] { return PaneEvent{PaneEvent::Ended{epoch}}; });
 }
 

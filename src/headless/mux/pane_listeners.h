@@ -20,28 +20,28 @@ struct PaneEvent {
   using Bytes = std::shared_ptr<const std::string>;
 
   struct Output {
-    std::uint64_t epoch = 0;
-    std::uint64_t change = 0;
+    uint64_t epoch = 0;
+    uint64_t change = 0;
     Bytes bytes;
     /// A synchronized update ran out of time and was shown.
     bool flushed = false;
   };
   /// The whole screen, as an escape stream.
   struct Screen {
-    std::uint64_t epoch = 0;
-    std::uint64_t change = 0;
-    std::uint16_t cols = 0;
-    std::uint16_t rows = 0;
+    uint64_t epoch = 0;
+    uint64_t change = 0;
+    uint16_t cols = 0;
+    uint16_t rows = 0;
     Bytes bytes;
   };
   struct Size {
-    std::uint64_t epoch = 0;
-    std::uint64_t change = 0;
-    std::uint16_t cols = 0;
-    std::uint16_t rows = 0;
+    uint64_t epoch = 0;
+    uint64_t change = 0;
+    uint16_t cols = 0;
+    uint16_t rows = 0;
   };
   struct Ended {
-    std::uint64_t epoch = 0;
+    uint64_t epoch = 0;
   };
 
   std::variant<Output, Screen, Size, Ended> what;
@@ -58,14 +58,13 @@ class PaneListenerRegistry {
 
   bool has_listener(const TerminalBackend& backend, std::string_view pane_id) const;
 
-  void publish_output(const TerminalBackend& backend, std::string_view pane_id, std::uint64_t epoch,
-                      std::uint64_t change, std::string_view bytes, bool flushed);
-  void publish_screen(const TerminalBackend& backend, std::string_view pane_id, std::uint64_t epoch,
-                      std::uint64_t change, std::uint16_t cols, std::uint16_t rows,
-                      std::string_view bytes);
-  void publish_size(const TerminalBackend& backend, std::string_view pane_id, std::uint64_t epoch,
-                    std::uint64_t change, std::uint16_t cols, std::uint16_t rows);
-  void publish_ended(const TerminalBackend& backend, std::string_view pane_id, std::uint64_t epoch);
+  void publish_output(const TerminalBackend& backend, std::string_view pane_id, uint64_t epoch,
+                      uint64_t change, std::string_view bytes, bool flushed);
+  void publish_screen(const TerminalBackend& backend, std::string_view pane_id, uint64_t epoch,
+                      uint64_t change, uint16_t cols, uint16_t rows, std::string_view bytes);
+  void publish_size(const TerminalBackend& backend, std::string_view pane_id, uint64_t epoch,
+                    uint64_t change, uint16_t cols, uint16_t rows);
+  void publish_ended(const TerminalBackend& backend, std::string_view pane_id, uint64_t epoch);
 
  private:
   struct PaneListener {

@@ -18,7 +18,7 @@ class PaneMirror {
 
   /// Names the stream that will feed the mirror, before its first message. The
   /// mirror returns credit to it, and doesn't keep the connection alive.
-  virtual void set_stream(std::weak_ptr<MuxConnection> connection, std::uint32_t stream) = 0;
+  virtual void set_stream(std::weak_ptr<MuxConnection> connection, uint32_t stream) = 0;
   /// Output, Snapshot, Resized, InputAck, InputDropped, StreamEnd and whatever
   /// else the brain sends for a pane, from one thread at a time. Only notices from
   /// this side, an InputDropped with the number 0, come from a thread that writes

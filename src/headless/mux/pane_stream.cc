@@ -23,7 +23,7 @@ PaneStream::PaneStream(std::string pane_id, const std::shared_ptr<MuxConnection>
 
 // ---- Who may use it ----
 
-void PaneStream::attach(std::uint32_t stream) {
+void PaneStream::attach(uint32_t stream) {
   StateLock state = lock_state();
   state->stream = stream;
   ++state->generation_;
@@ -71,11 +71,11 @@ PaneStream::StateLock PaneStream::lock_state() {
 
 // ---- Writing ----
 
-static bool is_input(std::uint8_t kind) {
+static bool is_input(uint8_t kind) {
   return kind == kind_of<mux_proto::Input>() || kind == kind_of<mux_proto::Text>();
 }
 
-void PaneStream::State::note_written(std::uint8_t kind) {
+void PaneStream::State::note_written(uint8_t kind) {
   if (kind == kind_of<mux_proto::Close>()) closed = true;
   bool pauses = kind == kind_of<mux_proto::Pause>();
   if (pauses || kind == kind_of<mux_proto::Resume>() || kind == kind_of<mux_proto::Refresh>()) {
@@ -86,8 +86,8 @@ void PaneStream::State::note_written(std::uint8_t kind) {
 
 /// A paste that is typed between marks or not at all; the flags follow its number.
 static bool needs_fence(const mux_proto::Frame& frame) {
-  return frame.kind == kind_of<mux_proto::Text>() && frame.body.size() > sizeof(std::uint64_t) &&
-         (frame.body[sizeof(std::uint64_t)] & mux_proto::Text::fenced);
+  return frame.kind == kind_of<mux_proto::Text>() && frame.body.size() > sizeof(uint64_t) &&
+         (frame.body[sizeof(uint64_t)] & mux_proto::Text::fenced);
 }
 
 base::Result<> PaneStream::write_frames(const InputLock&, std::string_view batch) {
@@ -130,7 +130,7 @@ RequestResult PaneStream::request(std::string_view method, json::Value params) {
 void PaneStream::close() {
   InputLock input = lock_input();
   std::shared_ptr<MuxConnection> connection;
-  std::uint32_t stream = 0;
+  uint32_t stream = 0;
   {
     StateLock state = lock_state();
     state->waiters_.clear();
@@ -148,12 +148,12 @@ void PaneStream::close() {
 
 // ---- Pastes ----
 
-void PaneStream::State::await_verdict(std::uint64_t seq, base::Sender<PasteVerdict> waiter) {
+void PaneStream::State::await_verdict(uint64_t seq, base::Sender<PasteVerdict> waiter) {
   waiters_.insert_or_assign(seq, std::move(waiter));
   pane_->resend_->record_unrepeatable(pane_->pane_id_, seq, pane_->clock_.now());
 }
 
-bool PaneStream::tell_waiter(std::uint64_t seq, PasteVerdict verdict) {
+bool PaneStream::tell_waiter(uint64_t seq, PasteVerdict verdict) {
   base::Sender<PasteVerdict> waiter;
   {
     StateLock state = lock_state();

@@ -25,7 +25,7 @@ struct PasteVerdict {
   bool typed = false;
   /// Why not, and the limit that the paste broke; 0 when it was something else.
   std::string text;
-  std::uint32_t limit = 0;
+  uint32_t limit = 0;
 };
 
 class PaneStream;
@@ -37,14 +37,14 @@ class PaneHandle {
 
   /// Is that very stream still open, on a connection that isn't lost?
   bool is_live() const;
-  std::uint32_t stream() const { return stream_; }
+  uint32_t stream() const { return stream_; }
 
  private:
   friend class PaneStream;
   std::weak_ptr<PaneStream> pane_;
   std::weak_ptr<MuxConnection> connection_;
-  std::uint64_t generation_ = 0;
-  std::uint32_t stream_ = 0;
+  uint64_t generation_ = 0;
+  uint32_t stream_ = 0;
 };
 
 /// Made by open_pane(). Any thread may use it. The input lock is taken before the
@@ -59,7 +59,7 @@ class PaneStream : public StreamSink, public std::enable_shared_from_this<PaneSt
   const std::shared_ptr<ResendStore>& resend() const { return resend_; }
 
   /// Gives the stream its number on the connection.
-  void attach(std::uint32_t stream);
+  void attach(uint32_t stream);
   /// Every handle made so far stops being live.
   void renew_generation();
   PaneHandle handle();
@@ -90,7 +90,7 @@ class PaneStream : public StreamSink, public std::enable_shared_from_this<PaneSt
 
   class State {
    public:
-    std::uint32_t stream = 0;  // 0: not attached
+    uint32_t stream = 0;  // 0: not attached
     std::weak_ptr<MuxConnection> connection;
     bool closed = false;  // by this side
     bool ended = false;   // by the brain, or with the connection
@@ -98,16 +98,16 @@ class PaneStream : public StreamSink, public std::enable_shared_from_this<PaneSt
 
     /// Call it before the paste is written, under the same input lock. The receiver
     /// gets one verdict, or sees its channel close when none will come.
-    void await_verdict(std::uint64_t seq, base::Sender<PasteVerdict> waiter);
-    void forget_verdict(std::uint64_t seq) { waiters_.erase(seq); }
+    void await_verdict(uint64_t seq, base::Sender<PasteVerdict> waiter);
+    void forget_verdict(uint64_t seq) { waiters_.erase(seq); }
 
    private:
     friend class PaneStream;
-    void note_written(std::uint8_t kind);
+    void note_written(uint8_t kind);
 
     PaneStream* pane_ = nullptr;
-    std::uint64_t generation_ = 1;
-    std::map<std::uint64_t, base::Sender<PasteVerdict>> waiters_;
+    uint64_t generation_ = 1;
+    std::map<uint64_t, base::Sender<PasteVerdict>> waiters_;
   };
   struct StateLock {
     std::unique_lock<std::mutex> held;
@@ -123,7 +123,7 @@ class PaneStream : public StreamSink, public std::enable_shared_from_this<PaneSt
 
  private:
   bool is_upgrading();
-  bool tell_waiter(std::uint64_t seq, PasteVerdict verdict);
+  bool tell_waiter(uint64_t seq, PasteVerdict verdict);
   void wait_for_upgrade();
   bool finish();
 

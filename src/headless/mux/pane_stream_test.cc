@@ -18,7 +18,7 @@ using std::chrono::seconds;
 /// Writes down what reaches a pane's mirror.
 class Mirror : public PaneMirror {
  public:
-  void set_stream(std::weak_ptr<MuxConnection>, std::uint32_t stream) override {
+  void set_stream(std::weak_ptr<MuxConnection>, uint32_t stream) override {
     note("stream {}", stream);
   }
   void apply_output(const Message& message) override {
@@ -84,13 +84,13 @@ struct Session {
   ScriptedBrain brain;
   PaneHost host;
   std::shared_ptr<Mirror> mirror = std::make_shared<Mirror>();
-  std::uint64_t last_seq = 0;
+  uint64_t last_seq = 0;
 };
 
 TEST(OpenPane, TheBrainLearnsThePaneAndItsSize) {
   Session session;
   PaneSize size{.cell_width = 40, .cell_height = 20, .cols = 2000, .rows = 50};
-  std::uint32_t stream = 0;
+  uint32_t stream = 0;
 
   OpenedPane claimed = session.open(size, OpenSize::Claim);
   EXPECT_EQ(session.brain.await<Open>(&stream).json,
@@ -131,7 +131,7 @@ TEST(PaneLink, LongInputGoesInPieces) {
   Session session;
   OpenedPane pane = session.open();
   EXPECT_TRUE(pane.link->send_input(std::string(40'000, 'x')));
-  std::uint64_t first = 0;
+  uint64_t first = 0;
   for (size_t size : {16'384, 16'384, 7'232}) {
     Input input = session.brain.await<Input>();
     EXPECT_EQ(input.bytes.size(), size);
@@ -185,7 +185,7 @@ TEST(PaneStream, APastesWriterHearsTheVerdict) {
   Session session;
   OpenedPane pane = session.open();
   session.mirror->next();
-  auto paste = [&](std::uint64_t seq) {
+  auto paste = [&](uint64_t seq) {
     auto [sender, receiver] = base::channel<PasteVerdict>(1);
     PaneStream::InputLock input = pane.stream->lock_input();
     pane.stream->lock_state()->await_verdict(seq, std::move(sender));

@@ -28,13 +28,13 @@ std::string RequestError::text() const {
 PendingRequest PendingReplies::add(std::string_view method, std::chrono::milliseconds timeout) {
   auto [sender, receiver] = base::channel<mux_proto::Response>(1);
   std::lock_guard lock(lock_);
-  std::uint64_t id = ++last_id_;
+  uint64_t id = ++last_id_;
   if (!ended_) waiting_.emplace(id, std::move(sender));
   return {id, std::string(method), timeout, base::Instant::clock::now() + timeout,
           std::move(receiver)};
 }
 
-void PendingReplies::forget(std::uint64_t id) {
+void PendingReplies::forget(uint64_t id) {
   std::lock_guard lock(lock_);
   waiting_.erase(id);
 }
@@ -56,7 +56,7 @@ void PendingReplies::deliver(mux_proto::Response response) {
 }
 
 void PendingReplies::end() {
-  std::unordered_map<std::uint64_t, base::Sender<mux_proto::Response>> waiting;
+  std::unordered_map<uint64_t, base::Sender<mux_proto::Response>> waiting;
   std::lock_guard lock(lock_);
   ended_ = true;
   waiting.swap(waiting_);

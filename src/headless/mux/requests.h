@@ -48,7 +48,7 @@ using RequestResult = std::expected<json::Value, RequestError>;
 
 /// A request that was sent. The reply arrives once, or the channel closes.
 struct PendingRequest {
-  std::uint64_t id = 0;
+  uint64_t id = 0;
   std::string method;
   std::chrono::milliseconds timeout{};
   base::Instant deadline;
@@ -60,7 +60,7 @@ class PendingReplies {
  public:
   /// Registers a new request, with the next number.
   PendingRequest add(std::string_view method, std::chrono::milliseconds timeout);
-  void forget(std::uint64_t id);
+  void forget(uint64_t id);
   /// Dropped when nobody waits for it any more.
   void deliver(mux_proto::Response response);
   /// Closes every channel, and that of each request added later.
@@ -68,8 +68,8 @@ class PendingReplies {
 
  private:
   std::mutex lock_;
-  std::uint64_t last_id_ = 0;
-  std::unordered_map<std::uint64_t, base::Sender<mux_proto::Response>> waiting_;
+  uint64_t last_id_ = 0;
+  std::unordered_map<uint64_t, base::Sender<mux_proto::Response>> waiting_;
   bool ended_ = false;
 };
 

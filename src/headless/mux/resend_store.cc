@@ -7,9 +7,9 @@
 
 namespace headless {
 
-std::uint64_t next_input_seq() {
+uint64_t next_input_seq() {
   using std::chrono::microseconds;
-  static std::atomic<std::uint64_t> last = std::max<std::int64_t>(
+  static std::atomic<uint64_t> last = std::max<int64_t>(
       0,
       std::chrono::duration_cast<microseconds>(std::chrono::system_clock::now().time_since_epoch())
           .count());
@@ -91,36 +91,36 @@ ResendStore::ResendEntry& ResendStore::entry(std::string_view pane) {
   return found == entries_.end() ? entries_[std::string(pane)] : found->second;
 }
 
-void ResendStore::record(std::string_view pane, std::uint64_t seq, std::string_view bytes,
+void ResendStore::record(std::string_view pane, uint64_t seq, std::string_view bytes,
                          base::Instant now) {
   if (bytes.size() > most_bytes) return record_unrepeatable(pane, seq, now);
   std::lock_guard lock(lock_);
   entry(pane).add({{seq, std::string(bytes)}, now});
 }
 
-void ResendStore::record_unrepeatable(std::string_view pane, std::uint64_t seq, base::Instant now) {
+void ResendStore::record_unrepeatable(std::string_view pane, uint64_t seq, base::Instant now) {
   std::lock_guard lock(lock_);
   entry(pane).add({{seq, {}}, now, false});
 }
 
-void ResendStore::give_up(std::string_view pane, std::uint64_t seq) {
+void ResendStore::give_up(std::string_view pane, uint64_t seq) {
   std::lock_guard lock(lock_);
   ResendEntry& of = entry(pane);
-  of.remove_if([&](std::uint64_t other) { return other >= seq; });
+  of.remove_if([&](uint64_t other) { return other >= seq; });
   of.given_up = std::max(of.given_up, seq);
 }
 
-void ResendStore::acknowledge(std::string_view pane, std::uint64_t seq) {
+void ResendStore::acknowledge(std::string_view pane, uint64_t seq) {
   std::lock_guard lock(lock_);
   ResendEntry& of = entry(pane);
   if (of.dropped <= seq) of.dropped = 0;
   if (of.given_up <= seq) of.given_up = 0;
-  of.remove_if([&](std::uint64_t other) { return other <= seq; });
+  of.remove_if([&](uint64_t other) { return other <= seq; });
 }
 
-void ResendStore::forget(std::string_view pane, std::uint64_t seq) {
+void ResendStore::forget(std::string_view pane, uint64_t seq) {
   std::lock_guard lock(lock_);
-  entry(pane).remove_if([&](std::uint64_t other) { return other == seq; });
+  entry(pane).remove_if([&](uint64_t other) { return other == seq; });
 }
 
 void ResendStore::mark_upgrade(std::string_view pane, base::Instant now) {

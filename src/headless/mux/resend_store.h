@@ -18,10 +18,10 @@ namespace headless {
 
 /// The next number for a piece of input: one counter for the process, which
 /// starts at the time of day, so that numbers grow across restarts too.
-std::uint64_t next_input_seq();
+uint64_t next_input_seq();
 
 struct PendingInput {
-  std::uint64_t seq = 0;
+  uint64_t seq = 0;
   std::string bytes;
 };
 
@@ -35,16 +35,16 @@ class ResendStore {
 
   /// Keeps a piece of input that is about to be written. What is too old or too
   /// much to keep is dropped, and remembered as missing until it is confirmed.
-  void record(std::string_view pane, std::uint64_t seq, std::string_view bytes, base::Instant now);
+  void record(std::string_view pane, uint64_t seq, std::string_view bytes, base::Instant now);
   /// The same for input that can't be sent again, such as a paste.
-  void record_unrepeatable(std::string_view pane, std::uint64_t seq, base::Instant now);
+  void record_unrepeatable(std::string_view pane, uint64_t seq, base::Instant now);
   /// From this number on nothing was written, and the person knows.
-  void give_up(std::string_view pane, std::uint64_t seq);
+  void give_up(std::string_view pane, uint64_t seq);
 
   /// The brain typed everything up to this number.
-  void acknowledge(std::string_view pane, std::uint64_t seq);
+  void acknowledge(std::string_view pane, uint64_t seq);
   /// The brain refused this one.
-  void forget(std::string_view pane, std::uint64_t seq);
+  void forget(std::string_view pane, uint64_t seq);
 
   /// The pane's stream ended because its brain makes way for a newer one.
   void mark_upgrade(std::string_view pane, base::Instant now);
@@ -76,8 +76,8 @@ class ResendStore {
     std::vector<Record> queue;
     size_t bytes = 0;
     // The highest numbers that are neither here nor confirmed; 0 for none.
-    std::uint64_t dropped = 0;
-    std::uint64_t given_up = 0;  // the person knows
+    uint64_t dropped = 0;
+    uint64_t given_up = 0;  // the person knows
     std::optional<base::Instant> upgrade_mark;
     bool reopened = false;  // its input was taken to be sent again
     bool back = false;      // the new brain has shown it

@@ -136,7 +136,7 @@ TEST(ResendStore, ABrokenConnectionLeavesOnlyTheQuestion) {
 }
 
 TEST(ResendStore, NumbersGrowFromTheTimeOfDay) {
-  std::uint64_t first = next_input_seq();
+  uint64_t first = next_input_seq();
   EXPECT_GT(first, 1'700'000'000'000'000);
   EXPECT_EQ(next_input_seq(), first + 1);
 }

@@ -98,7 +98,7 @@ struct Trust {
   profile::SshTarget target;
   HostKey key;
   std::string instance;
-  std::uint16_t port = 0;
+  uint16_t port = 0;
   friend bool operator==(const Trust&, const Trust&) = default;
 };
 /// Creates an owner's account through a root login.
@@ -106,7 +106,7 @@ struct Bootstrap {
   profile::SshTarget target;
   HostKey key;
   std::string instance;
-  std::uint16_t port = 0;
+  uint16_t port = 0;
   std::string login;
   std::string pubkey;
   friend bool operator==(const Bootstrap&, const Bootstrap&) = default;

@@ -15,7 +15,7 @@ enum class Motion { Smooth, Instant };
 
 /// `appearance.json`
 struct Appearance {
-  std::uint64_t version = 1;
+  uint64_t version = 1;
   Tone mode = Tone::System;
   std::optional<float> font_size;
   friend bool operator==(const Appearance&, const Appearance&) = default;

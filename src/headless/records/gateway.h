@@ -22,7 +22,7 @@ struct Place {
 struct Caption {
   PlacePane key;
   std::string text;
-  std::uint64_t updated = 0;
+  uint64_t updated = 0;
 };
 
 struct Catalog {
@@ -65,7 +65,7 @@ using HelloReply = std::variant<HelloPending, HelloOwnerPending, HelloDeck, Hell
 
 /// A catalog of so many bytes follows.
 struct OpenCatalog {
-  std::uint64_t bytes = 0;
+  uint64_t bytes = 0;
 };
 struct OpenComplete {};
 struct OpenMuxReady {
@@ -79,7 +79,7 @@ struct OpenUnavailable {};
 /// The brain did not prove that it keeps this client to its files.
 struct OpenConfine {
   /// May be there; it has no meaning.
-  std::optional<std::uint64_t> bytes;
+  std::optional<uint64_t> bytes;
 };
 using OpenReply = std::variant<OpenCatalog, OpenComplete, OpenMuxReady, OpenRefused, OpenStale,
                                OpenUnavailable, OpenConfine>;
@@ -89,19 +89,19 @@ using OpenReply = std::variant<OpenCatalog, OpenComplete, OpenMuxReady, OpenRefu
 struct ImageOffer {
   std::string token;
   std::string binding;
-  std::uint32_t stream = 0;
-  std::uint64_t attempt = 0;
-  std::uint64_t length = 0;
+  uint32_t stream = 0;
+  uint64_t attempt = 0;
+  uint64_t length = 0;
   std::string digest;
 };
 
 struct ReceiptAvailable {};
 struct ReceiptAllowed {
-  std::uint64_t attempt = 0;
+  uint64_t attempt = 0;
 };
 /// The image is stored under this id.
 struct ReceiptReady {
-  std::uint64_t attempt = 0;
+  uint64_t attempt = 0;
   std::string id;
   /// As the gateway sends them. One of the two is a pair, width and height.
   json::Value pixels;

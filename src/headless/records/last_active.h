@@ -14,9 +14,9 @@ namespace headless {
 struct ExactTerminal {
   SourceKind source;
   /// SHA-256 of the server entry that the connection was opened from.
-  std::optional<std::array<std::uint8_t, 32>> binding;
+  std::optional<std::array<uint8_t, 32>> binding;
   /// The revision of a fleet place.
-  std::optional<std::uint64_t> revision;
+  std::optional<uint64_t> revision;
   bool pinned = false;
   std::string instance;
   std::string uuid;

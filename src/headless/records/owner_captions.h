@@ -19,7 +19,7 @@ struct Policy {
   bool gemini = false;
   std::string endpoint;
   std::string model;
-  std::uint64_t seconds = 0;
+  uint64_t seconds = 0;
   bool no_think = false;
   bool reuse = false;
   bool tree = false;

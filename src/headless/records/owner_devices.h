@@ -12,7 +12,7 @@ namespace headless::owner {
 
 /// A device that asks to be admitted. It goes back unchanged with the decision.
 struct Ask {
-  std::uint64_t key = 0;
+  uint64_t key = 0;
   std::string id;
   std::string name;
   bool corvel = false;
@@ -37,13 +37,13 @@ struct DeviceInfo {
   Device device;
   std::string platform;
   // The first and the last connection in seconds of Unix time; 0 where there was none.
-  std::uint64_t first = 0;
-  std::uint64_t last = 0;
+  uint64_t first = 0;
+  uint64_t last = 0;
   std::string address;
-  std::uint64_t count = 0;
+  uint64_t count = 0;
   std::string inviter;
   /// In seconds of Unix time; none: the device's key stays valid.
-  std::optional<std::uint64_t> expires;
+  std::optional<uint64_t> expires;
   bool connected = false;
   bool letters = false;
   /// The owner's own computer.

@@ -15,7 +15,7 @@ struct Target {
   std::string name;
   std::string host;
   std::string user;
-  std::uint16_t port = 0;
+  uint16_t port = 0;
   /// The brain on the machine.
   std::string instance;
   /// Where the server has its private key; empty: it asks its SSH agent.
@@ -26,7 +26,7 @@ struct Target {
 struct Machine {
   /// Also the name of its place.
   std::string id;
-  std::uint64_t revision = 0;
+  uint64_t revision = 0;
   Target target;
   HostKey key;
   bool enabled = false;

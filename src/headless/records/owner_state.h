@@ -20,10 +20,10 @@ struct AdminSnapshot {
   std::string instance;
   std::string version;
   std::string address;
-  std::uint16_t port = 0;
+  uint16_t port = 0;
   /// SHA-256 of the gateway's TLS certificate, in lower-case hexadecimal digits.
   std::string fingerprint;
-  std::uint64_t clients = 0;
+  uint64_t clients = 0;
   std::string update;
   // The server's brain can be used when it is ready and has a version.
   bool mux_ready = false;
@@ -37,7 +37,7 @@ struct PairState {
   /// Empty: the server tells nothing about one.
   std::string generation;
   /// Counted from the moment of the answer.
-  std::uint64_t seconds_left = 0;
+  uint64_t seconds_left = 0;
   bool spent = false;
 };
 
@@ -45,7 +45,7 @@ struct ServerPrefs {
   std::string display_name;
   std::string invite_host;
   /// In seconds.
-  std::uint64_t default_invite_ttl = 600;
+  uint64_t default_invite_ttl = 600;
   friend bool operator==(const ServerPrefs&, const ServerPrefs&) = default;
 };
 
@@ -124,7 +124,7 @@ using OutcomeV3 = std::variant<Done, Invitation, MachineKey, Inspected, Planned,
 
 struct Snapshot {
   AdminSnapshot server;
-  std::uint64_t revision = 0;
+  uint64_t revision = 0;
   std::vector<DeviceInfo> devices;
   PairState pairing;
   std::vector<Machine> machines;
@@ -137,7 +137,7 @@ struct Snapshot {
 
 struct SnapshotV3 {
   AdminSnapshot server;
-  std::uint64_t revision = 0;
+  uint64_t revision = 0;
   std::vector<DeviceInfo> devices;
   PairState pairing;
   std::vector<Machine> machines;
@@ -149,17 +149,17 @@ struct SnapshotV3 {
 };
 
 struct ResponseV1 {
-  std::uint32_t version = 0;
+  uint32_t version = 0;
   AdminSnapshot snapshot;
   std::optional<std::string> invitation;
 };
 struct Response {
-  std::uint32_t version = 0;
+  uint32_t version = 0;
   Snapshot snapshot;
   Outcome result;
 };
 struct ResponseV3 {
-  std::uint32_t version = 0;
+  uint32_t version = 0;
   SnapshotV3 snapshot;
   OutcomeV3 result;
 };

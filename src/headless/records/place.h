@@ -11,7 +11,7 @@ namespace headless {
 /// A place as it was when somebody chose it: another revision is another place.
 struct Route {
   std::string id;
-  std::uint64_t revision = 0;
+  uint64_t revision = 0;
   friend bool operator==(const Route&, const Route&) = default;
 };
 

@@ -16,7 +16,7 @@ struct PoolEntry {
 };
 
 struct PoolConfig {
-  std::uint32_t version = 1;
+  uint32_t version = 1;
   std::vector<PoolEntry> entries;
   friend bool operator==(const PoolConfig&, const PoolConfig&) = default;
 };

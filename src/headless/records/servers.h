@@ -21,14 +21,14 @@ struct Server {
 };
 
 struct ServerList {
-  std::uint32_t version = 1;
+  uint32_t version = 1;
   std::vector<Server> servers;
   friend bool operator==(const ServerList&, const ServerList&) = default;
 };
 
 /// SHA-256 of a server's id and the invitation's token: proves that a key the
 /// server issues later is a new one.
-using TokenCheck = std::array<std::uint8_t, 32>;
+using TokenCheck = std::array<uint8_t, 32>;
 
 /// A pairing was begun; the server has not issued its own key yet.
 struct PendingKey {

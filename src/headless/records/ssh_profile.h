@@ -16,7 +16,7 @@ namespace headless::profile {
 /// the same steps, however they are written.
 struct SshTarget {
   std::string host;
-  std::uint16_t port = 0;
+  uint16_t port = 0;
   std::string login;
   /// The file with the private key.
   std::optional<std::string> identity;
@@ -27,11 +27,11 @@ struct SshTarget {
 /// The account that runs the service, and the service's port on its server.
 struct Address {
   std::string id;
-  std::uint32_t uid = 0;
+  uint32_t uid = 0;
   SshTarget target;
   HostKey key;
   std::string instance;
-  std::uint16_t port = 0;
+  uint16_t port = 0;
   friend bool operator==(const Address&, const Address&) = default;
 };
 
@@ -74,7 +74,7 @@ struct Entry {
 };
 
 struct Catalogue {
-  std::uint8_t version = 1;
+  uint8_t version = 1;
   std::vector<Entry> entries;
   friend bool operator==(const Catalogue&, const Catalogue&) = default;
 };

@@ -1,5 +1,6 @@
 #include "headless/session/create.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -25,7 +26,7 @@ Exchange ask(const std::function<Created(MuxConnection&)>& create, std::string_v
   std::shared_ptr<MuxConnection> connection = brain.connect();
   auto created = std::async(std::launch::async, [&] { return create(*connection); });
 
-  std::uint32_t stream = 0;
+  uint32_t stream = 0;
   auto message = mux_proto::decode_control(brain.await<mux_proto::Control>(&stream).json).value();
   auto request = std::get<mux_proto::Request>(message);
   std::string reply = fmt::format(R"({{"id":{},{}}})", request.id, answer);

@@ -22,8 +22,8 @@ struct PaneInfo {
   bool focused = false;
   std::optional<std::string> label;
   /// Counts the pane's changes, `attention_rev` those that may need the user.
-  std::uint64_t revision = 0;
-  std::optional<std::uint64_t> attention_rev;
+  uint64_t revision = 0;
+  std::optional<uint64_t> attention_rev;
 
   std::optional<std::string> agent;
   std::optional<std::string> display_agent;
@@ -56,7 +56,7 @@ struct PaneInfo {
   std::optional<ProgramStatus> program_status;
   std::optional<PaneProgress> progress;
   // The shell's last command.
-  std::optional<std::int64_t> last_exit;
+  std::optional<int64_t> last_exit;
   std::optional<bool> last_failed;
   std::optional<std::string> last_command;
 

@@ -11,12 +11,12 @@
 namespace headless {
 
 struct PaneNotes {
-  std::uint32_t total = 0;
-  std::uint32_t unread = 0;
-  std::optional<std::uint32_t> last_id;
-  std::uint32_t unanswered = 0;
-  std::optional<std::uint32_t> unanswered_id;
-  std::optional<std::uint64_t> unanswered_ms;
+  uint32_t total = 0;
+  uint32_t unread = 0;
+  std::optional<uint32_t> last_id;
+  uint32_t unanswered = 0;
+  std::optional<uint32_t> unanswered_id;
+  std::optional<uint64_t> unanswered_ms;
   friend bool operator==(const PaneNotes&, const PaneNotes&) = default;
 };
 
@@ -24,11 +24,11 @@ struct PaneNotes {
 enum class HeldReason { FieldOff, NoPasteMode, StalePaste, FieldHasText, StateUnread, Other };
 
 struct PaneLetters {
-  std::uint32_t own = 0;
-  std::uint32_t far = 0;
-  std::uint32_t queued = 0;
-  std::uint32_t bounced = 0;
-  std::optional<std::uint64_t> since;
+  uint32_t own = 0;
+  uint32_t far = 0;
+  uint32_t queued = 0;
+  uint32_t bounced = 0;
+  std::optional<uint64_t> since;
   std::optional<HeldReason> held;
   bool untyped = false;
   friend bool operator==(const PaneLetters&, const PaneLetters&) = default;
@@ -45,7 +45,7 @@ enum class ProgressState { Normal, Error, Indeterminate, Paused };
 struct PaneProgress {
   ProgressState state = ProgressState::Normal;
   /// As the program gave it, which may be above 100.
-  std::optional<std::uint8_t> percent;
+  std::optional<uint8_t> percent;
   friend bool operator==(const PaneProgress&, const PaneProgress&) = default;
 };
 
@@ -57,7 +57,7 @@ struct ProgramStatus {
   std::optional<std::string> msg;
   std::optional<std::string> app;
   std::optional<std::string> title;
-  std::optional<std::uint8_t> progress;
+  std::optional<uint8_t> progress;
   friend bool operator==(const ProgramStatus&, const ProgramStatus&) = default;
 };
 

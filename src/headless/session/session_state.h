@@ -26,8 +26,8 @@ namespace headless {
 
 /// A delta does not follow the held revision: a full state is needed.
 struct RevisionGap {
-  std::uint64_t held = 0;
-  std::uint64_t received = 0;
+  uint64_t held = 0;
+  uint64_t received = 0;
   friend bool operator==(const RevisionGap&, const RevisionGap&) = default;
 };
 using DeltaError = std::variant<std::string, RevisionGap>;
@@ -48,7 +48,7 @@ class SessionState {
   std::expected<bool, DeltaError> apply_delta(const json::Value& delta, base::Instant now);
 
   const std::string& instance() const { return instance_; }
-  std::uint64_t revision() const { return revision_; }
+  uint64_t revision() const { return revision_; }
 
   friend std::shared_ptr<const DecodedSnapshot> decode_session_states(const SessionState& state);
 
@@ -75,7 +75,7 @@ class SessionState {
   std::vector<Held<WorkspaceInfo>> spaces_;
   std::vector<Held<TabInfo>> tabs_;
   std::vector<HeldPane> panes_;
-  std::uint64_t revision_ = 0;
+  uint64_t revision_ = 0;
 };
 
 /// The records that the held objects read as. What doesn't read is left out.

@@ -1,5 +1,6 @@
 #include "headless/session/session_state.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -19,7 +20,7 @@ json::Value value(std::string_view text) {
 }
 
 /// Two spaces; the first has a tab with two panes.
-json::Value full_state(std::uint64_t rev = 7) {
+json::Value full_state(uint64_t rev = 7) {
   json::Value state = value(R"({"instance_uuid":"brain","snapshot":{"version":"2.1",
     "workspaces":[{"workspace_id":"w1"},{"workspace_id":"w2"}],
     "tabs":[{"tab_id":"t1","workspace_id":"w1"}],
@@ -185,7 +186,7 @@ std::string telemetry(char run, int sequence, int value, int age_ms = 100) {
       std::string(16, '0'), std::string(16, run), sequence, value, age_ms);
 }
 
-json::Value pane_op(std::uint64_t rev, const std::string& members) {
+json::Value pane_op(uint64_t rev, const std::string& members) {
   return value(fmt::format(R"({{"rev":{},"ops":[{{"op":"pane_changed","pane_id":"p1",{}}}]}})", rev,
                            members));
 }

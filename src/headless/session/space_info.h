@@ -27,9 +27,9 @@ struct WorkspaceInfo {
   std::string workspace_id;
   std::string label;
   bool focused = false;
-  std::uint32_t number = 0;
-  std::uint64_t pane_count = 0;
-  std::uint64_t tab_count = 0;
+  uint32_t number = 0;
+  uint64_t pane_count = 0;
+  uint64_t tab_count = 0;
   std::string active_tab_id;
   AgentStatus agent_status = AgentStatus::Unknown;
   std::optional<WorkspaceWorktreeInfo> worktree;
@@ -44,8 +44,8 @@ struct TabInfo {
   std::string workspace_id;
   std::string label;
   bool focused = false;
-  std::uint32_t number = 0;
-  std::uint64_t pane_count = 0;
+  uint32_t number = 0;
+  uint64_t pane_count = 0;
   AgentStatus agent_status = AgentStatus::Unknown;
   DirectionTag loop = DirectionTag::In;
 };

@@ -32,7 +32,7 @@ ColorTable::ColorTable(const Theme& theme, const ChangedColors& changed) {
     auto slot = static_cast<NamedColor>(i);
     std::optional<Rgb> rgb = changed[i] ? changed[i] : theme.palette_color(slot);
     if (!rgb) continue;
-    slots_[i] = {*rgb, source_of(slot, changed[i].has_value()), static_cast<std::uint8_t>(i)};
+    slots_[i] = {*rgb, source_of(slot, changed[i].has_value()), static_cast<uint8_t>(i)};
   }
 }
 

@@ -11,7 +11,7 @@
 namespace headless {
 
 /// Where a colour comes from. A view with a palette of its own uses that for `Theme`.
-enum class ColorSource : std::uint8_t {
+enum class ColorSource : uint8_t {
   Default,     // none of its own: the screen's, or for an underline the text's
   Direct,      // red, green and blue as the program gave them
   Theme,       // by its number, see `index`
@@ -25,7 +25,7 @@ struct CellColor {
   Rgb rgb;
   ColorSource source = ColorSource::Default;
   /// The low byte of the colour's slot.
-  std::uint8_t index = 0;
+  uint8_t index = 0;
 
   bool is_set() const { return source != ColorSource::Default; }
   friend bool operator==(const CellColor&, const CellColor&) = default;

@@ -74,7 +74,7 @@ class RowWriter {
     if (count == extras.size()) extras.emplace_back();
     extras[count].zero_width = extra.zero_width;
     extras[count].hyperlink = extra.hyperlink;
-    look.extra = static_cast<std::uint16_t>(++count);
+    look.extra = static_cast<uint16_t>(++count);
     return look;
   }
 
@@ -113,7 +113,7 @@ bool update_marks(const Grid& grid, std::vector<RowMark>& marks) {
   // What a prompt's command came to is written below it.
   RowMark outcome = RowMark::Prompt;
   for (int i = grid.lines() - 1; i >= 0; --i) {
-    std::uint8_t marker = grid.row(i - grid.display_offset()).marker();
+    uint8_t marker = grid.row(i - grid.display_offset()).marker();
     auto has = [marker](SemanticMark mark) { return (marker & std::to_underlying(mark)) != 0; };
     RowMark mark = RowMark::None;
     if (has(SemanticMark::PromptStart)) {

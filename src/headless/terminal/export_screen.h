@@ -21,7 +21,7 @@ struct ExportResult {
   size_t scrolled = 0;
   /// Then one for each row: 1 where it is another than before. Empty when the content was
   /// a copy of something else, and nothing of it is left.
-  std::span<const std::uint8_t> changed_rows;
+  std::span<const uint8_t> changed_rows;
 };
 
 /// None when there is nothing to draw again. A terminal has one such reader: where several

@@ -32,7 +32,7 @@ GlassPane::GlassPane(PaneIdentity identity, int columns, int rows, std::shared_p
 
 // ---- State ----
 
-std::optional<std::uint32_t> GlassPane::attached_stream() const {
+std::optional<uint32_t> GlassPane::attached_stream() const {
   std::lock_guard lock(lock_);
   if (!state_.attached || state_.end) return {};
   return state_.stream;
@@ -48,7 +48,7 @@ StreamProgress GlassPane::progress() const {
   return state_.progress;
 }
 
-std::uint64_t GlassPane::begin_resume() {
+uint64_t GlassPane::begin_resume() {
   std::lock_guard lock(lock_);
   state_.resuming = true;
   return state_.progress.applied;
@@ -59,7 +59,7 @@ bool GlassPane::resume_reached() const {
   return !state_.end && !state_.resuming;
 }
 
-void GlassPane::set_stream(std::weak_ptr<MuxConnection> connection, std::uint32_t stream) {
+void GlassPane::set_stream(std::weak_ptr<MuxConnection> connection, uint32_t stream) {
   std::lock_guard lock(lock_);
   state_.connection = std::move(connection);
   state_.stream = stream;
@@ -137,10 +137,10 @@ void GlassPane::publish_screen(const TerminalState& terminal, bool force) {
   std::optional<ondrel_vt::SerializedScreen> screen = terminal.serialize();
   screen_pending_ = !screen;
   if (!screen) return;
-  pane_listeners().publish_screen(
-      identity_.backend, identity_.pane_id, identity_.epoch, terminal.changes(),
-      static_cast<std::uint16_t>(terminal.term().columns()),
-      static_cast<std::uint16_t>(terminal.term().lines()), screen->bytes);
+  pane_listeners().publish_screen(identity_.backend, identity_.pane_id, identity_.epoch,
+                                  terminal.changes(),
+                                  static_cast<uint16_t>(terminal.term().columns()),
+                                  static_cast<uint16_t>(terminal.term().lines()), screen->bytes);
 }
 
 void GlassPane::publish_end() {
@@ -154,15 +154,15 @@ void GlassPane::publish_end() {
 // ---- Credit ----
 
 /// While somebody types into another pane of the connection, this one's output can wait.
-void GlassPane::grant_credit(std::uint32_t bytes) {
+void GlassPane::grant_credit(uint32_t bytes) {
   constexpr milliseconds typing_time{250};
   std::unique_lock lock(lock_);
   std::shared_ptr<MuxConnection> connection = state_.connection.lock();
   if (!connection) return;
-  const std::uint32_t stream = state_.stream;
+  const uint32_t stream = state_.stream;
   const MuxConnection::LastInput input = connection->last_input();
   if (input.stream != 0 && input.stream != stream && clock_.now() < input.written + typing_time) {
-    constexpr std::uint32_t most = std::numeric_limits<std::uint32_t>::max();
+    constexpr uint32_t most = std::numeric_limits<uint32_t>::max();
     state_.deferred += std::min(bytes, most - state_.deferred);
     lock.unlock();
     return schedule(input.written + typing_time);
@@ -187,7 +187,7 @@ void GlassPane::wake_up() {
   }
   // The clock keeps one time for each pane: what isn't due yet asks for its own again.
   if (fed.sync_deadline) schedule(*fed.sync_deadline);
-  std::uint32_t credit = 0;
+  uint32_t credit = 0;
   {
     std::lock_guard lock(lock_);
     if (state_.cursor_moved && now >= *state_.cursor_moved + rest_time) {

@@ -35,14 +35,14 @@ struct PaneIdentity {
   TerminalBackend backend;
   std::string pane_id;
   /// Tells one attachment of the pane from the next.
-  std::uint64_t epoch = 0;
+  uint64_t epoch = 0;
 };
 
 /// Something that was not typed.
 struct PaneInputError {
   std::string reason;
   /// How much the brain takes at once, if that was the reason; else 0.
-  std::uint32_t limit = 0;
+  uint32_t limit = 0;
 
   std::string text() const;
 };
@@ -53,7 +53,7 @@ struct PaneChanges {
   /// The newest text of rows that changed, the last change at the end.
   std::vector<ChangedRow> rows;
   /// Of output.
-  std::uint64_t bytes = 0;
+  uint64_t bytes = 0;
   /// The whole screen was replaced.
   bool replayed = false;
   bool input_pause_changed = false;
@@ -61,14 +61,14 @@ struct PaneChanges {
 
 /// How far the pane's stream has got. Offsets count what the pane has ever written.
 struct StreamProgress {
-  std::uint64_t received = 0;  // where the newest output began
-  std::uint64_t applied = 0;   // up to here it is on the terminal
-  std::uint64_t bytes = 0;     // of output, applied by this mirror
-  std::uint32_t snapshots = 0;
-  std::uint32_t resize_gen = 0;
-  std::uint64_t input_typed = 0;     // number of the last input that the brain confirmed
-  std::uint64_t input_answered = 0;  // the same, but what it caused has arrived too
-  std::uint64_t input_offset = 0;    // bytes that the pane has ever been given to read
+  uint64_t received = 0;  // where the newest output began
+  uint64_t applied = 0;   // up to here it is on the terminal
+  uint64_t bytes = 0;     // of output, applied by this mirror
+  uint32_t snapshots = 0;
+  uint32_t resize_gen = 0;
+  uint64_t input_typed = 0;     // number of the last input that the brain confirmed
+  uint64_t input_answered = 0;  // the same, but what it caused has arrived too
+  uint64_t input_offset = 0;    // bytes that the pane has ever been given to read
 };
 
 /// Fed by one stream in its life. Any thread may use it: the terminal's lock and the pane's
@@ -87,17 +87,17 @@ class GlassPane final : public PaneMirror,
   // ---- State ----
 
   /// The stream to type into; none before the pane's first output and after its end.
-  std::optional<std::uint32_t> attached_stream() const;
+  std::optional<uint32_t> attached_stream() const;
   /// True while the brain is replaced and the pane waits for the new one.
   bool is_input_paused() const { return input_paused_; }
   /// Why the pane is over; none while it isn't.
   std::optional<std::string> end_text() const;
   StreamProgress progress() const;
-  std::uint64_t bytes_received() const { return progress().bytes; }
+  uint64_t bytes_received() const { return progress().bytes; }
 
   /// Call it before output that was paused is asked for again, from the offset returned:
   /// what comes twice is then left out.
-  std::uint64_t begin_resume();
+  uint64_t begin_resume();
   /// The pane is alive and has all that it missed.
   bool resume_reached() const;
 
@@ -117,7 +117,7 @@ class GlassPane final : public PaneMirror,
 
   // ---- Called by the pane's stream ----
 
-  void set_stream(std::weak_ptr<MuxConnection> connection, std::uint32_t stream) override;
+  void set_stream(std::weak_ptr<MuxConnection> connection, uint32_t stream) override;
   void apply_output(const mux_proto::Message& message) override;
   void set_end(const std::string& reason) override;
   void set_input_paused(bool paused) override;
@@ -136,7 +136,7 @@ class GlassPane final : public PaneMirror,
   };
   struct State {
     std::weak_ptr<MuxConnection> connection;
-    std::uint32_t stream = 0;
+    uint32_t stream = 0;
     bool attached = false;
     std::optional<std::string> end;
     bool end_published = false;
@@ -145,8 +145,8 @@ class GlassPane final : public PaneMirror,
     bool resuming = false;
     PaneChanges changes;
 
-    std::uint32_t unreturned = 0;  // credit that isn't worth a frame yet
-    std::uint32_t deferred = 0;    // credit that waits for typing to end
+    uint32_t unreturned = 0;  // credit that isn't worth a frame yet
+    uint32_t deferred = 0;    // credit that waits for typing to end
 
     std::optional<base::Instant> last_wake;
     bool wake_deferred = false;
@@ -173,7 +173,7 @@ class GlassPane final : public PaneMirror,
 
   void schedule(base::Instant when) { clock_.schedule(weak_from_this(), when); }
   void note_change(base::Instant now, bool urgent);
-  void grant_credit(std::uint32_t bytes);
+  void grant_credit(uint32_t bytes);
 
   // Under the terminal's lock, so that listeners hear of changes in their order.
   void publish_output(const TerminalState& terminal, std::string_view bytes, bool flushed);

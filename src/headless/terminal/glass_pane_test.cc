@@ -25,7 +25,7 @@ struct Pane {
             PaneIdentity{TerminalBackend{TerminalTarget{}}, std::move(id), 7}, columns, rows, wake,
             glass_clock)) {}
 
-  void output(std::uint64_t offset, std::string_view bytes, std::uint8_t flags = 0) {
+  void output(uint64_t offset, std::string_view bytes, uint8_t flags = 0) {
     glass->apply_output(Output{.offset = offset, .flags = flags, .bytes = bytes});
   }
   /// The rows that changed: "0 text, 3 more".
@@ -254,7 +254,7 @@ TEST(GlassPane, AnUpdateIsShownAlthoughTheNextOneHasBegun) {
   pane.glass->note_seen();
   pane.wakes();
   pane.output(0, "\x1b[?2026h");
-  std::uint64_t offset = 8;
+  uint64_t offset = 8;
   for (const char* text : {"a", "aa", "aaa"}) {
     pane.clock.advance(milliseconds(1));
     pane.output(offset, "a\x1b[?2026l\x1b[?2026h");
@@ -366,8 +366,8 @@ struct Session {
     return pane;
   }
   /// Lets the connection's threads deliver what the brain sent to a stream.
-  void deliver(GlassPane& pane, std::uint32_t stream) {
-    std::uint64_t seq = pane.progress().input_typed + 1;
+  void deliver(GlassPane& pane, uint32_t stream) {
+    uint64_t seq = pane.progress().input_typed + 1;
     brain.send(stream, InputAck{.input_seq = seq});
     while (pane.progress().input_typed < seq) std::this_thread::sleep_for(milliseconds(1));
   }
@@ -386,7 +386,7 @@ TEST(Credit, ReturnsInSumsForOutputAlone) {
   session.brain.send(2, Snapshot{.cols = 20, .rows = 3, .bytes = std::string(100'000, 'x')});
   session.brain.send(2, Output{.bytes = std::string(30'000, 'x')});
   session.brain.send(2, Output{.offset = 30'000, .bytes = std::string(40'000, 'x')});
-  std::uint32_t stream = 0;
+  uint32_t stream = 0;
   EXPECT_EQ(session.brain.await<Credit>(&stream).bytes, 70'000);
   EXPECT_EQ(stream, 2);
 

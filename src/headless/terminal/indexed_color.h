@@ -14,13 +14,13 @@ using parvex::Rgb;
 /// then the same once more, bright.
 using BasePalette = std::array<Rgb, 16>;
 
-constexpr Rgb indexed_to_rgb(std::uint8_t index, const BasePalette& palette) {
+constexpr Rgb indexed_to_rgb(uint8_t index, const BasePalette& palette) {
   if (index < 16) return palette[index];
   if (index >= 232) {
-    auto grey = static_cast<std::uint8_t>(8 + 10 * (index - 232));
+    auto grey = static_cast<uint8_t>(8 + 10 * (index - 232));
     return {grey, grey, grey};
   }
-  constexpr std::uint8_t levels[] = {0, 95, 135, 175, 215, 255};
+  constexpr uint8_t levels[] = {0, 95, 135, 175, 215, 255};
   int cell = index - 16;
   return {levels[cell / 36], levels[cell / 6 % 6], levels[cell % 6]};
 }

@@ -19,7 +19,7 @@ void GlassPane::apply_output(const mux_proto::Message& message) {
 
 /// Nobody waits longer for the terminal than it takes to read so much.
 static constexpr size_t longest_chunk = 16 << 10;
-static constexpr std::uint32_t least_credit = 64 << 10;
+static constexpr uint32_t least_credit = 64 << 10;
 
 GlassPane::Fed GlassPane::look_at(const TerminalState& terminal) {
   return {terminal.term().grid().cursor.point, terminal.sync_deadline()};
@@ -45,10 +45,10 @@ std::optional<GlassPane::Fed> GlassPane::feed(std::string_view bytes, base::Inst
 /// After a pause the brain repeats what was on its way when the pause began.
 std::string_view GlassPane::skip_known(const mux_proto::Output& output) {
   std::lock_guard lock(lock_);
-  const std::uint64_t applied = state_.progress.applied;
+  const uint64_t applied = state_.progress.applied;
   if (output.offset + output.bytes.size() >= applied) state_.resuming = false;
-  std::uint64_t known = applied - std::min(applied, output.offset);
-  return output.bytes.substr(std::min<std::uint64_t>(known, output.bytes.size()));
+  uint64_t known = applied - std::min(applied, output.offset);
+  return output.bytes.substr(std::min<uint64_t>(known, output.bytes.size()));
 }
 
 void GlassPane::take(const mux_proto::Output& output) {
@@ -58,7 +58,7 @@ void GlassPane::take(const mux_proto::Output& output) {
   const std::optional<Fed> fed = feed(bytes, now);
   if (!bytes.empty()) gather_rows(now, urgent);
 
-  std::uint32_t credit = 0;
+  uint32_t credit = 0;
   bool cursor_moves = false;
   {
     std::lock_guard lock(lock_);
@@ -77,7 +77,7 @@ void GlassPane::take(const mux_proto::Output& output) {
       cursor_moves = true;
     }
     // All that was sent counts, also what was skipped.
-    state_.unreturned += static_cast<std::uint32_t>(output.bytes.size());
+    state_.unreturned += static_cast<uint32_t>(output.bytes.size());
     if (state_.unreturned >= least_credit) credit = std::exchange(state_.unreturned, 0);
   }
   // The view comes first: somebody may wait for the echo of a key.

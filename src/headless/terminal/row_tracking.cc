@@ -20,7 +20,7 @@ void RowChanges::clear() {
 
 void RowTracking::track(brindle_terminal::Term& term) {
   const auto rows = static_cast<size_t>(term.lines());
-  const std::uint64_t moved = term.scrolled_lines() - seen_scrolled_;
+  const uint64_t moved = term.scrolled_lines() - seen_scrolled_;
   seen_scrolled_ = term.scrolled_lines();
   const brindle_terminal::Damage damage = term.damage();
   // A view that is scrolled back doesn't move with the screen.

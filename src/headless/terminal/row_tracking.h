@@ -15,7 +15,7 @@ struct RowChanges {
   /// Every row may have changed; the marks then mean nothing.
   bool all = false;
   /// One for each row, 1 where it changed; empty when none did.
-  std::vector<std::uint8_t> marks;
+  std::vector<uint8_t> marks;
 
   void mark(size_t row, size_t rows) {
     marks.resize(rows);
@@ -41,7 +41,7 @@ class RowTracking {
 
   RowChanges screen_;
   RowChanges pane_;  // knows nothing of scrolling: text that moved has changed
-  std::uint64_t seen_scrolled_ = 0;
+  uint64_t seen_scrolled_ = 0;
 };
 
 }  // namespace headless

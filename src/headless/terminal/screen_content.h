@@ -19,14 +19,14 @@
 
 namespace headless {
 
-enum class UnderlineStyle : std::uint8_t { None, Single, Double, Curly, Dotted, Dashed };
+enum class UnderlineStyle : uint8_t { None, Single, Double, Curly, Dotted, Dashed };
 
 struct ScreenCell {
   char32_t character = U' ';
   /// Bold, dim, italic, reverse, hidden, strike; and which half of a wide character it is.
   brindle_terminal::Flags flags = brindle_terminal::Flags::None;
   /// Where the row keeps the rest, counted from 1; 0 for nothing.
-  std::uint16_t extra = 0;
+  uint16_t extra = 0;
   CellColor foreground;
   CellColor background;
   CellColor underline_color;
@@ -57,7 +57,7 @@ struct ScreenRow {
 };
 
 /// What the shell said about a row.
-enum class RowMark : std::uint8_t {
+enum class RowMark : uint8_t {
   None,
   Prompt,     // of a command that runs, or whose end nobody knows
   Succeeded,  // the prompt of a command that ended well
@@ -101,9 +101,9 @@ struct ScreenContent {
 
   // What it is a copy of, for the next export.
   const Theme* theme = &Theme::active();
-  std::uint64_t terminal = 0;
-  std::uint64_t generation = 0;
-  std::uint64_t changes = 0;
+  uint64_t terminal = 0;
+  uint64_t generation = 0;
+  uint64_t changes = 0;
   int columns = 0;
   RowChanges row_changes;
   ScreenRow spare_row;

@@ -14,8 +14,8 @@ using brindle_terminal::TermMode;
 /// The parser asks for the time when a synchronized update begins: it is that of the feed.
 thread_local base::Instant feed_time;
 
-std::uint64_t next_id() {
-  static std::atomic<std::uint64_t> last = 0;
+uint64_t next_id() {
+  static std::atomic<uint64_t> last = 0;
   return ++last;
 }
 

@@ -32,7 +32,7 @@ struct TerminalCore {
   TerminalCore(int columns, int rows, int history_lines, TerminalEvents& events);
 
   /// What a snapshot repeats is no news: of its notices only the pointer's count.
-  enum class Source : std::uint8_t { Output, Snapshot };
+  enum class Source : uint8_t { Output, Snapshot };
   void feed(std::string_view bytes, base::Instant now, Source source = Source::Output);
 
   TerminalEvents& events;
@@ -72,20 +72,20 @@ class TerminalState {
   // ---- Reading ----
 
   /// Different for each terminal of the process, and never 0.
-  std::uint64_t id() const { return id_; }
+  uint64_t id() const { return id_; }
   /// Counts the changes of any kind.
-  std::uint64_t changes() const { return changes_; }
+  uint64_t changes() const { return changes_; }
   /// Lines that left the top of the screen, ever: together with a line's place on the
   /// screen it tells lines apart, also across a change of the whole content.
-  std::uint64_t line_origin() const { return line_base_ + term().scrolled_lines(); }
+  uint64_t line_origin() const { return line_base_ + term().scrolled_lines(); }
   /// An escape stream that draws the screen and its history on another terminal. None
   /// while output is withheld.
   std::optional<ondrel_vt::SerializedScreen> serialize() const;
 
   // For the exports.
   RowTracking& rows() { return rows_; }
-  std::uint64_t last_export() const { return last_export_; }
-  std::uint64_t next_export() { return ++last_export_; }
+  uint64_t last_export() const { return last_export_; }
+  uint64_t next_export() { return ++last_export_; }
 
  private:
   brindle_terminal::TermMode mouse_modes() const;
@@ -93,10 +93,10 @@ class TerminalState {
 
   std::unique_ptr<TerminalCore> core_;
   RowTracking rows_;
-  const std::uint64_t id_;
-  std::uint64_t changes_ = 0;
-  std::uint64_t line_base_ = 0;
-  std::uint64_t last_export_ = 0;
+  const uint64_t id_;
+  uint64_t changes_ = 0;
+  uint64_t line_base_ = 0;
+  uint64_t last_export_ = 0;
   std::optional<brindle_terminal::TermMode> muted_mouse_;
 };
 

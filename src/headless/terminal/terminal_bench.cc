@@ -53,7 +53,7 @@ void feed_all(benchmark::State& state, std::string_view stream, size_t chunk, Fe
 
 /// Feeds a pane as the sink threads of a connection do.
 void feed_pane(benchmark::State& state, std::string_view stream, GlassPane& pane) {
-  std::uint64_t offset = 0;
+  uint64_t offset = 0;
   feed_all(state, stream, frame_size, [&](std::string_view bytes) {
     pane.apply_output(mux_proto::Output{.offset = offset, .bytes = bytes});
     offset += bytes.size();

@@ -70,8 +70,8 @@ TEST(Terminal, OutputIsWithheldUntilTheUpdateEndsOrTakesTooLong) {
 TEST(Terminal, ASnapshotReplacesEverythingButTheTerminal) {
   auto terminal = Terminal::create(80, 2).value();
   feed(*terminal, "1\r\n2\r\n3\x1b[?1h\x1b]22;wait\x07");
-  std::uint64_t id = terminal->lock()->id();
-  std::uint64_t origin = terminal->lock()->line_origin();
+  uint64_t id = terminal->lock()->id();
+  uint64_t origin = terminal->lock()->line_origin();
 
   EXPECT_FALSE(terminal->replay(1, 5, "x", start));
   auto core = terminal->replay(40, 5,

@@ -90,7 +90,7 @@ std::vector<ChangedRow> take_changed_rows(TerminalState& state) {
   std::vector<ChangedRow> rows;
   for (int row = 0; row < state.term().lines(); ++row) {
     bool changed = changes.all || (!changes.marks.empty() && changes.marks[row]);
-    if (changed) rows.push_back({static_cast<std::uint16_t>(row), row_text(state.term(), row)});
+    if (changed) rows.push_back({static_cast<uint16_t>(row), row_text(state.term(), row)});
   }
   return rows;
 }
@@ -121,8 +121,8 @@ std::optional<HistoryLine> read_history_line(const TerminalState& state, size_t 
   return HistoryLine{row.wraps() ? text.take() : text.take_without_end_space(), row.wraps()};
 }
 
-std::optional<std::uint64_t> history_cache_valid(const TerminalState& state,
-                                                 const ScreenContent& content) {
+std::optional<uint64_t> history_cache_valid(const TerminalState& state,
+                                            const ScreenContent& content) {
   if (!is_latest_export(state, content) || content.changes != state.changes()) return {};
   return state.line_origin();
 }

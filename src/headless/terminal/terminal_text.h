@@ -16,7 +16,7 @@ namespace headless {
 std::string row_text(const brindle_terminal::Term& term, int row);
 
 struct ChangedRow {
-  std::uint16_t row = 0;
+  uint16_t row = 0;
   std::string text;
   friend bool operator==(const ChangedRow&, const ChangedRow&) = default;
 };
@@ -39,8 +39,8 @@ struct HistoryLine {
 std::optional<HistoryLine> read_history_line(const TerminalState& state, size_t index);
 
 /// If the content still shows what the terminal does: its line origin.
-std::optional<std::uint64_t> history_cache_valid(const TerminalState& state,
-                                                 const ScreenContent& content);
+std::optional<uint64_t> history_cache_valid(const TerminalState& state,
+                                            const ScreenContent& content);
 
 /// A control or format character, or another that leaves no trace on the screen.
 bool is_invisible_char(char32_t character);

@@ -14,9 +14,9 @@ using parvex::NamedColor;
 struct Entry {
   std::string_view id;
   std::string_view display_name;
-  std::uint32_t background;
-  std::uint32_t foreground;
-  std::array<std::uint32_t, 16> colors;
+  uint32_t background;
+  uint32_t foreground;
+  std::array<uint32_t, 16> colors;
 };
 
 // clang-format off
@@ -162,9 +162,9 @@ constexpr Entry entries[] = {
 };
 // clang-format on
 
-constexpr Rgb to_rgb(std::uint32_t color) {
-  return {static_cast<std::uint8_t>(color >> 16), static_cast<std::uint8_t>(color >> 8),
-          static_cast<std::uint8_t>(color)};
+constexpr Rgb to_rgb(uint32_t color) {
+  return {static_cast<uint8_t>(color >> 16), static_cast<uint8_t>(color >> 8),
+          static_cast<uint8_t>(color)};
 }
 
 constexpr auto themes = [] {
@@ -182,7 +182,7 @@ constexpr auto themes = [] {
 
 /// Two thirds as bright.
 constexpr Rgb dim(Rgb color) {
-  auto scale = [](unsigned channel) { return static_cast<std::uint8_t>(channel * 0xAAAC >> 16); };
+  auto scale = [](unsigned channel) { return static_cast<uint8_t>(channel * 0xAAAC >> 16); };
   return {scale(color.red), scale(color.green), scale(color.blue)};
 }
 
@@ -206,7 +206,7 @@ std::optional<Rgb> Theme::palette_color(NamedColor slot) const {
     default: break;
   }
   auto index = static_cast<size_t>(slot);
-  if (index < 256) return indexed_to_rgb(static_cast<std::uint8_t>(index), colors);
+  if (index < 256) return indexed_to_rgb(static_cast<uint8_t>(index), colors);
   if (index >= parvex::color_count) base::fatal("the colour table has no slot {}", index);
   return dim(colors[index - static_cast<size_t>(NamedColor::DimBlack)]);
 }

@@ -19,7 +19,7 @@ TEST(IndexedColor, ComesFromThePaletteTheCubeOrTheGreys) {
   BasePalette palette{};
   palette[7] = {1, 2, 3};
   struct Case {
-    std::uint8_t index;
+    uint8_t index;
     Rgb color;
   };
   const Case cases[] = {{7, {1, 2, 3}},     {16, {0, 0, 0}},        {21, {0, 0, 255}},

@@ -44,19 +44,19 @@ std::string name_of(UINT format) {
 
 constexpr size_t file_header_size = 14;
 
-std::uint32_t number_at(std::string_view bytes, size_t place) {
-  std::uint32_t value = 0;
+uint32_t number_at(std::string_view bytes, size_t place) {
+  uint32_t value = 0;
   if (place + 4 <= bytes.size()) std::memcpy(&value, bytes.data() + place, 4);
   return value;
 }
 
 /// Where the pixels begin: behind the header, its masks and its colours.
-std::uint32_t pixels_at(std::string_view bitmap) {
+uint32_t pixels_at(std::string_view bitmap) {
   constexpr size_t depth_place = 14, compression_place = 16, colors_place = 32;
-  constexpr std::uint32_t old_header = 40, masks_follow = 3;
-  std::uint32_t header = number_at(bitmap, 0);
-  std::uint32_t depth = number_at(bitmap, depth_place) & 0xFFFF;
-  std::uint32_t colors = number_at(bitmap, colors_place);
+  constexpr uint32_t old_header = 40, masks_follow = 3;
+  uint32_t header = number_at(bitmap, 0);
+  uint32_t depth = number_at(bitmap, depth_place) & 0xFFFF;
+  uint32_t colors = number_at(bitmap, colors_place);
   if (colors == 0 && depth <= 8) colors = 1u << depth;
   bool has_masks = header == old_header && number_at(bitmap, compression_place) == masks_follow;
   return file_header_size + header + (has_masks ? 12 : 0) + colors * 4;
@@ -64,8 +64,8 @@ std::uint32_t pixels_at(std::string_view bitmap) {
 
 std::string with_file_header(std::string_view bitmap) {
   std::string file = "BM";
-  auto add = [&](std::uint32_t value) { file.append(reinterpret_cast<char*>(&value), 4); };
-  add(static_cast<std::uint32_t>(file_header_size + bitmap.size()));
+  auto add = [&](uint32_t value) { file.append(reinterpret_cast<char*>(&value), 4); };
+  add(static_cast<uint32_t>(file_header_size + bitmap.size()));
   add(0);
   add(pixels_at(bitmap));
   return file.append(bitmap);

@@ -13,8 +13,8 @@ namespace platform {
 namespace {
 
 /// Thousandths of refreshes a second, of the fastest screen that is on.
-std::uint32_t read_refresh_rate() {
-  constexpr std::uint32_t usual = 60'000;
+uint32_t read_refresh_rate() {
+  constexpr uint32_t usual = 60'000;
   OwnConnection display;
   if (!display) return usual;
   XRRScreenResources* all = XRRGetScreenResourcesCurrent(display, DefaultRootWindow(+display));
@@ -30,11 +30,11 @@ std::uint32_t read_refresh_rate() {
   }
   if (all) XRRFreeScreenResources(all);
   // A virtual screen tells nonsense or nothing.
-  return fastest >= 20 && fastest <= 1000 ? static_cast<std::uint32_t>(fastest * 1000) : usual;
+  return fastest >= 20 && fastest <= 1000 ? static_cast<uint32_t>(fastest * 1000) : usual;
 }
 
-std::uint32_t refresh_rate() {
-  static const std::uint32_t rate = read_refresh_rate();
+uint32_t refresh_rate() {
+  static const uint32_t rate = read_refresh_rate();
   return rate;
 }
 
@@ -103,8 +103,7 @@ HRESULT DwmIsCompositionEnabled(BOOL* enabled) {
 
 HRESULT DwmGetCompositionTimingInfo(HWND, DWM_TIMING_INFO* info) {
   info->rateRefresh = {refresh_rate(), 1000};
-  info->qpcRefreshPeriod =
-      static_cast<std::uint64_t>(performance_frequency) * 1000 / refresh_rate();
+  info->qpcRefreshPeriod = static_cast<uint64_t>(performance_frequency) * 1000 / refresh_rate();
   return S_OK;
 }
 
@@ -112,7 +111,7 @@ HRESULT DwmFlush() {
   // X11 tells no refreshes: even steps of a clock of our own are as good for pacing.
   using Clock = std::chrono::steady_clock;
   static const Clock::time_point start = Clock::now();
-  static const std::chrono::nanoseconds period(std::uint64_t{1'000'000'000'000} / refresh_rate());
+  static const std::chrono::nanoseconds period(uint64_t{1'000'000'000'000} / refresh_rate());
   auto steps = (Clock::now() - start) / period;
   std::this_thread::sleep_until(start + (steps + 1) * period);
   return S_OK;

@@ -31,7 +31,7 @@ struct DWM_TIMING_INFO {
   DWORD cbSize = sizeof(DWM_TIMING_INFO);
   UNSIGNED_RATIO rateRefresh{};
   /// On performance_counter()'s clock (platform/os/program.h).
-  std::uint64_t qpcRefreshPeriod = 0;
+  uint64_t qpcRefreshPeriod = 0;
 };
 
 HRESULT DwmSetWindowAttribute(HWND window, DWORD attribute, const void* value, DWORD size);

@@ -86,30 +86,30 @@ class Reader {
 }  // namespace
 
 void read_published_settings(std::string_view bytes, DisplaySettings& settings) {
-  enum Type : std::uint8_t { Integer, Text, Color };
+  enum Type : uint8_t { Integer, Text, Color };
   Reader reader(bytes);
   // In the publisher's byte order, which is ours unless the display is far away.
-  if (reader.number<std::uint32_t>() & 0xFF) return;
-  reader.number<std::uint32_t>();
-  auto count = reader.number<std::uint32_t>();
-  for (std::uint32_t i = 0; i < count && reader.ok(); ++i) {
-    auto type = reader.number<std::uint8_t>();
-    reader.number<std::uint8_t>();
-    std::string_view name = reader.text(reader.number<std::uint16_t>());
-    reader.number<std::uint32_t>();
+  if (reader.number<uint32_t>() & 0xFF) return;
+  reader.number<uint32_t>();
+  auto count = reader.number<uint32_t>();
+  for (uint32_t i = 0; i < count && reader.ok(); ++i) {
+    auto type = reader.number<uint8_t>();
+    reader.number<uint8_t>();
+    std::string_view name = reader.text(reader.number<uint16_t>());
+    reader.number<uint32_t>();
     if (type == Text) {
-      std::string_view text = reader.text(reader.number<std::uint32_t>());
+      std::string_view text = reader.text(reader.number<uint32_t>());
       if (name == "Net/ThemeName") settings.theme = text;
       if (name == "Gtk/FontName") settings.font = text;
     } else if (type == Integer) {
-      auto value = reader.number<std::int32_t>();
+      auto value = reader.number<int32_t>();
       if (!reader.ok() || value <= 0) continue;
       if (name == "Xft/DPI") settings.dpi = sane_dpi(value / 1024.0);
       if (name == "Net/DoubleClickTime") settings.double_click_ms = static_cast<UINT>(value);
       if (name == "Net/DoubleClickDistance") settings.double_click_distance = value;
       if (name == "Net/DndDragThreshold") settings.drag_threshold = value;
     } else {
-      reader.number<std::uint64_t>();
+      reader.number<uint64_t>();
     }
   }
 }

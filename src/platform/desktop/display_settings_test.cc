@@ -16,16 +16,16 @@ std::string padded(std::string text) {
 }
 
 std::string setting(char type, const std::string& name, const std::string& value) {
-  return std::string{type, '\0'} + number(static_cast<std::uint16_t>(name.size())) + padded(name) +
-         number(std::uint32_t{7}) + value;
+  return std::string{type, '\0'} + number(static_cast<uint16_t>(name.size())) + padded(name) +
+         number(uint32_t{7}) + value;
 }
 
 TEST(DisplaySettings, AreReadAsPublishedAndNeverBeyondTheirEnd) {
-  std::string all = number(std::uint32_t{0}) + number(std::uint32_t{1}) + number(std::uint32_t{4}) +
-                    setting(2, "Net/Color", number(std::uint64_t{5})) +
-                    setting(1, "Net/ThemeName", number(std::uint32_t{5}) + padded("Night")) +
-                    setting(0, "Xft/DPI", number(std::int32_t{144 * 1024})) +
-                    setting(0, "Net/DoubleClickTime", number(std::int32_t{250}));
+  std::string all = number(uint32_t{0}) + number(uint32_t{1}) + number(uint32_t{4}) +
+                    setting(2, "Net/Color", number(uint64_t{5})) +
+                    setting(1, "Net/ThemeName", number(uint32_t{5}) + padded("Night")) +
+                    setting(0, "Xft/DPI", number(int32_t{144 * 1024})) +
+                    setting(0, "Net/DoubleClickTime", number(int32_t{250}));
   DisplaySettings settings;
   read_published_settings(all, settings);
   EXPECT_EQ(settings.theme, "Night");

@@ -155,8 +155,8 @@ void drag_message(const XClientMessageEvent& event) {
   queue().notify([event, &atoms] {
     if (!drag || drag->source != static_cast<XWindow>(event.data.l[0])) return;
     if (event.message_type == atoms.XdndPosition) {
-      drag->place = {static_cast<std::int16_t>(event.data.l[2] >> 16),
-                     static_cast<std::int16_t>(event.data.l[2] & 0xFFFF)};
+      drag->place = {static_cast<int16_t>(event.data.l[2] >> 16),
+                     static_cast<int16_t>(event.data.l[2] & 0xFFFF)};
       drag->place_waits = true;
       ask_for_files(static_cast<Time>(event.data.l[3]));
       go_on();

@@ -303,7 +303,7 @@ DWORD message_time(Time time) {
 
 // ---- Calls ----
 
-std::int16_t GetKeyState(int key) {
+int16_t GetKeyState(int key) {
   if (!keyboard) return 0;
   bool down = keyboard->down[static_cast<size_t>(key)];
   switch (key) {
@@ -312,10 +312,10 @@ std::int16_t GetKeyState(int key) {
     case VK_MENU: down = any_down(VK_LMENU, VK_RMENU); break;
   }
   bool on = key == VK_CAPITAL && (keyboard->modifiers & LockMask);
-  return static_cast<std::int16_t>((down ? 0x8000 : 0) | on);
+  return static_cast<int16_t>((down ? 0x8000 : 0) | on);
 }
 
-int ToUnicode(UINT key, UINT scan_code, const std::uint8_t* state, char* text, int size, UINT) {
+int ToUnicode(UINT key, UINT scan_code, const uint8_t* state, char* text, int size, UINT) {
   if (!key_map()) return 0;
   auto is_down = [&](int key) { return (state[key] & 0x80) != 0; };
   bool with_control = is_down(VK_CONTROL) && !is_down(VK_MENU);

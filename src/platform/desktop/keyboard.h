@@ -27,13 +27,12 @@ inline constexpr int
 
 /// As of the message that is being handled: negative while the key is down; bit 0
 /// is set while VK_CAPITAL is on. AltGr is the left Control and right Alt key together.
-std::int16_t GetKeyState(int key);
+int16_t GetKeyState(int key);
 
 /// The text that a key types while `state` (256 bytes: 0x80 for a key that is down,
 /// 1 for VK_CAPITAL while it is on) holds, in UTF-8. Returns its bytes, negative for
 /// a dead key, 0 for no text. Changes nothing: `flags` is 4. `scan_code` may be 0.
-int ToUnicode(UINT key, UINT scan_code, const std::uint8_t* state, char* text, int size,
-              UINT flags);
+int ToUnicode(UINT key, UINT scan_code, const uint8_t* state, char* text, int size, UINT flags);
 
 inline constexpr UINT MAPVK_VK_TO_VSC = 0;
 inline constexpr UINT MAPVK_VK_TO_CHAR = 2;

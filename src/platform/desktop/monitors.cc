@@ -20,13 +20,13 @@ RECT common_part(const RECT& a, const RECT& b) {
           std::min(a.bottom, b.bottom)};
 }
 
-std::int64_t area_of(const RECT& rect) {
-  return std::int64_t{std::max(0, width_of(rect))} * std::max(0, height_of(rect));
+int64_t area_of(const RECT& rect) {
+  return int64_t{std::max(0, width_of(rect))} * std::max(0, height_of(rect));
 }
 
-std::int64_t squared_distance(const RECT& rect, POINT point) {
-  std::int64_t x = std::max({rect.left - point.x, point.x - rect.right + 1, 0});
-  std::int64_t y = std::max({rect.top - point.y, point.y - rect.bottom + 1, 0});
+int64_t squared_distance(const RECT& rect, POINT point) {
+  int64_t x = std::max({rect.left - point.x, point.x - rect.right + 1, 0});
+  int64_t y = std::max({rect.top - point.y, point.y - rect.bottom + 1, 0});
   return x * x + y * y;
 }
 

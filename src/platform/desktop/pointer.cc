@@ -177,7 +177,7 @@ void add_move(const Move& move) {
 std::optional<MSG> scrolled(HWND handle, UINT message, int amount, POINT point, DWORD time) {
   WindowRef window = find_window(mouse.capture ? mouse.capture : handle);
   if (!window) return std::nullopt;
-  WPARAM high = static_cast<WORD>(static_cast<std::int16_t>(amount));
+  WPARAM high = static_cast<WORD>(static_cast<int16_t>(amount));
   return message_at(time, window->handle, message, held_keys() | high << 16, on_screen(point));
 }
 

@@ -36,9 +36,9 @@ TEST_F(Pointer, MovesClicksAndScrollsInTheWindow) {
   EXPECT_EQ(last(WM_MOUSEMOVE).lParam, MAKELPARAM(50, 20));
   EXPECT_EQ(last(WM_LBUTTONDOWN).lParam, MAKELPARAM(50, 20));
   EXPECT_EQ(last(WM_LBUTTONDOWN).wParam, MK_LBUTTON);
-  EXPECT_EQ(static_cast<std::int16_t>(HIWORD(last(WM_MOUSEWHEEL).wParam)), WHEEL_DELTA);
+  EXPECT_EQ(static_cast<int16_t>(HIWORD(last(WM_MOUSEWHEEL).wParam)), WHEEL_DELTA);
   EXPECT_EQ(last(WM_MOUSEWHEEL).lParam, MAKELPARAM(150, 100));
-  EXPECT_EQ(static_cast<std::int16_t>(HIWORD(last(WM_MOUSEHWHEEL).wParam)), WHEEL_DELTA);
+  EXPECT_EQ(static_cast<int16_t>(HIWORD(last(WM_MOUSEHWHEEL).wParam)), WHEEL_DELTA);
   EXPECT_EQ(HIWORD(last(WM_XBUTTONDOWN).wParam), XBUTTON1);
 }
 

@@ -80,7 +80,7 @@ class UISettings {
   static std::atomic<UISettings*> in_force;
 
   struct Color {
-    std::uint8_t red, green, blue;
+    uint8_t red, green, blue;
   };
 
   constexpr UISettings() = default;

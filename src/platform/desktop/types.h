@@ -8,14 +8,14 @@
 
 namespace platform {
 
-using WORD = std::uint16_t;
-using UINT = std::uint32_t;
-using LONG = std::int32_t;
+using WORD = uint16_t;
+using UINT = uint32_t;
+using LONG = int32_t;
 using LONG_PTR = std::intptr_t;
 using WPARAM = std::uintptr_t;
 using LPARAM = std::intptr_t;
 using LRESULT = std::intptr_t;
-using HRESULT = std::int32_t;
+using HRESULT = int32_t;
 
 inline constexpr HRESULT S_OK = 0;
 inline constexpr HRESULT E_FAIL = static_cast<HRESULT>(0x80004005);
@@ -59,10 +59,10 @@ constexpr WORD HIWORD(std::uintptr_t value) {
   return static_cast<WORD>(value >> 16);
 }
 constexpr LONG GET_X_LPARAM(LPARAM value) {
-  return static_cast<std::int16_t>(LOWORD(static_cast<std::uintptr_t>(value)));
+  return static_cast<int16_t>(LOWORD(static_cast<std::uintptr_t>(value)));
 }
 constexpr LONG GET_Y_LPARAM(LPARAM value) {
-  return static_cast<std::int16_t>(HIWORD(static_cast<std::uintptr_t>(value)));
+  return static_cast<int16_t>(HIWORD(static_cast<std::uintptr_t>(value)));
 }
 constexpr LPARAM MAKELPARAM(LONG low, LONG high) {
   return static_cast<LPARAM>(static_cast<DWORD>(static_cast<WORD>(low)) |

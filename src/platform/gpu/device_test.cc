@@ -58,7 +58,7 @@ constexpr std::array<uint8_t, 4> red{255, 0, 0, 255};
 constexpr std::array<uint8_t, 4> green{0, 255, 0, 255};
 constexpr std::array<uint8_t, 4> blue{0, 0, 255, 255};
 
-TEST_F(DeviceTest, the_first_row_is_the_top_row_everywhere) {
+TEST_F(DeviceTest, TheFirstRowIsTheTopRowEverywhere) {
   context.clear(target, {0, 0, 1, 1});
   constexpr Box top{2, 0, 4, 1};
   context.clear(target, {1, 0, 0, 1}, std::span(&top, 1));
@@ -74,7 +74,7 @@ TEST_F(DeviceTest, the_first_row_is_the_top_row_everywhere) {
   EXPECT_EQ(pixel(*device, copy, 0, 5), green);
 }
 
-TEST_F(DeviceTest, records_may_be_written_again_while_earlier_draws_wait) {
+TEST_F(DeviceTest, RecordsMayBeWrittenAgainWhileEarlierDrawsWait) {
   Program program = device->create_program(rectangle_vs, rectangle_ps).value();
   Buffer buffer = device->create_buffer(Buffer::Use::Records, 2 * sizeof(Rectangle)).value();
   context.clear(target, {});
@@ -95,7 +95,7 @@ TEST_F(DeviceTest, records_may_be_written_again_while_earlier_draws_wait) {
   EXPECT_NEAR(pixel(0, 7)[2], 127, 1);
 }
 
-TEST_F(DeviceTest, other_threads_create_while_this_one_draws) {
+TEST_F(DeviceTest, OtherThreadsCreateWhileThisOneDraws) {
   for (int round = 0; round < 5; ++round) {
     Texture texture;
     Program program;
@@ -113,7 +113,7 @@ TEST_F(DeviceTest, other_threads_create_while_this_one_draws) {
   }
 }
 
-TEST_F(DeviceTest, failures_are_told) {
+TEST_F(DeviceTest, FailuresAreTold) {
   EXPECT_FALSE(device->create_texture({.width = 0, .height = 8}));
   EXPECT_FALSE(device->create_texture({.width = 20'000, .height = 8}));
   base::Result<Program> broken =
@@ -122,7 +122,7 @@ TEST_F(DeviceTest, failures_are_told) {
   EXPECT_THAT(broken.error().text, testing::HasSubstr("compiling a shader"));
 }
 
-TEST_F(DeviceTest, mistakes_are_logged_and_forgotten) {
+TEST_F(DeviceTest, MistakesAreLoggedAndForgotten) {
   std::string log;
   base::set_log_sink([&](base::LogLevel, std::string_view, std::string_view text) { log += text; });
   context.copy_region(target, 0, 0, target, {0, 0, 99, 99});
@@ -131,7 +131,7 @@ TEST_F(DeviceTest, mistakes_are_logged_and_forgotten) {
   EXPECT_TRUE(device->create_texture({.width = 8, .height = 8}));
 }
 
-TEST_F(DeviceTest, a_lost_device_stays_lost_and_can_still_be_used) {
+TEST_F(DeviceTest, ALostDeviceStaysLostAndCanStillBeUsed) {
   auto chain = driver().create_swap_chain(device, {.width = 8, .height = 8}).value();
   EXPECT_TRUE(chain->present());
   device->lose();

@@ -18,7 +18,7 @@ void show(SwapChain& chain, Device& device, const Color& color, const Color& top
   EXPECT_TRUE(shown) << shown.error().text;
 }
 
-TEST(Window, shows_the_picture_upright_and_with_its_alpha) {
+TEST(Window, ShowsThePictureUprightAndWithItsAlpha) {
   std::shared_ptr<Device> device = driver().create_device(Adapter::Default).value();
   struct Case {
     int depth;
@@ -55,7 +55,7 @@ TEST(Window, shows_the_picture_upright_and_with_its_alpha) {
   }
 }
 
-TEST(Window, moves_from_a_lost_device_to_another) {
+TEST(Window, MovesFromALostDeviceToAnother) {
   ScreenWindow window(40, 30, 32);
   SwapChainDesc desc{
       .window = window.id(), .width = 40, .height = 30, .alpha_mode = AlphaMode::Premultiplied};
@@ -73,7 +73,7 @@ TEST(Window, moves_from_a_lost_device_to_another) {
   }
 }
 
-TEST(Window, that_is_not_there_is_refused) {
+TEST(Window, ThatIsNotThereIsRefused) {
   std::shared_ptr<Device> device = driver().create_device(Adapter::Software).value();
   EXPECT_FALSE(driver().create_swap_chain(device, {.window = 0x7FFFFFF}));
 }

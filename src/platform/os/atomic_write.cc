@@ -63,7 +63,7 @@ Result<> write_atomic(std::string_view target, std::string_view bytes) {
 }
 
 Result<NamedFile> create_scratch_file(std::string_view target) {
-  static std::atomic<std::uint64_t> attempts = 0;
+  static std::atomic<uint64_t> attempts = 0;
   std::string name = base::repair_utf8(file_name(target).value_or(""));
   std::string_view kept = base::cut_utf8(name, 200);
   for (int tries = 0; tries < 64; ++tries) {

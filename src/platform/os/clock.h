@@ -43,8 +43,7 @@ class ManualClock : public Clock {
   std::chrono::nanoseconds passed() const { return std::chrono::nanoseconds(passed_); }
 
   // Not 0, which stands for "never" in many places.
-  mutable std::atomic<std::int64_t> passed_ =
-      std::chrono::nanoseconds(std::chrono::hours(1)).count();
+  mutable std::atomic<int64_t> passed_ = std::chrono::nanoseconds(std::chrono::hours(1)).count();
 };
 
 }  // namespace platform

@@ -76,7 +76,7 @@ struct OwnedCredential : CREDENTIALW {
     Persist = CRED_PERSIST_LOCAL_MACHINE;
     TargetName = target.c_str();
     UserName = entry.c_str();
-    CredentialBlob = reinterpret_cast<std::uint8_t*>(entry.data() + user_size + 1);
+    CredentialBlob = reinterpret_cast<uint8_t*>(entry.data() + user_size + 1);
     CredentialBlobSize = static_cast<DWORD>(entry.size() - user_size - 1);
   }
   ~OwnedCredential() { wipe(entry); }

@@ -18,7 +18,7 @@ struct CREDENTIALW {
   const char* Comment;
   FILETIME LastWritten;
   DWORD CredentialBlobSize;
-  std::uint8_t* CredentialBlob;
+  uint8_t* CredentialBlob;
   DWORD Persist;
   DWORD AttributeCount;
   const void* Attributes;

@@ -72,10 +72,10 @@ FileInfo::Time time_of(const statx_timestamp& stamp) {
 }
 
 /// The inode number returns after a removal, the moment of birth does not.
-std::uint64_t index_of(const struct statx& status) {
+uint64_t index_of(const struct statx& status) {
   if (!(status.stx_mask & STATX_BTIME)) return status.stx_ino;
-  auto born = static_cast<std::uint64_t>(time_of(status.stx_btime).time_since_epoch().count());
-  std::uint64_t mixed = (status.stx_ino ^ (born + 0x9E3779B97F4A7C15)) * 0xBF58476D1CE4E5B9;
+  auto born = static_cast<uint64_t>(time_of(status.stx_btime).time_since_epoch().count());
+  uint64_t mixed = (status.stx_ino ^ (born + 0x9E3779B97F4A7C15)) * 0xBF58476D1CE4E5B9;
   return mixed ^ mixed >> 32;
 }
 
@@ -116,7 +116,7 @@ Result<File> Disk::open(const Place& place, Open how) {
   return file;
 }
 
-Result<size_t> Disk::read(const File& file, std::uint64_t offset, std::span<char> buffer) {
+Result<size_t> Disk::read(const File& file, uint64_t offset, std::span<char> buffer) {
   ssize_t count = pread(file.number(), buffer.data(), buffer.size(), static_cast<off_t>(offset));
   if (count < 0) return last_failure();
   return static_cast<size_t>(count);
@@ -216,8 +216,8 @@ Result<bool> Disk::lock(const File& file, Lock kind) {
 Result<std::string> read_all(const File& file, size_t limit) {
   // One byte more than the size, so that the end is seen without a larger buffer.
   // The size is only a hint: some files claim terabytes, others nothing.
-  std::uint64_t expected = TRY(disk().info(file)).size + 1;
-  std::string content(std::min<size_t>(limit, std::clamp<std::uint64_t>(expected, 4096, 64 << 20)),
+  uint64_t expected = TRY(disk().info(file)).size + 1;
+  std::string content(std::min<size_t>(limit, std::clamp<uint64_t>(expected, 4096, 64 << 20)),
                       '\0');
   size_t filled = 0;
   while (filled < limit) {

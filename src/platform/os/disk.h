@@ -63,8 +63,8 @@ enum class FileKind { File, Folder, Link, Socket, Other };
 /// Two looks saw the same object when both numbers are equal. A folder that was
 /// removed and made again has another index, though the system reuses its own.
 struct FileIdentity {
-  std::uint64_t volume = 0;
-  std::uint64_t index = 0;
+  uint64_t volume = 0;
+  uint64_t index = 0;
   friend bool operator==(const FileIdentity&, const FileIdentity&) = default;
 };
 
@@ -72,7 +72,7 @@ struct FileInfo {
   using Time = std::chrono::sys_time<std::chrono::nanoseconds>;
 
   FileKind kind = FileKind::Other;
-  std::uint64_t size = 0;
+  uint64_t size = 0;
   uid_t owner = 0;
   /// Permission bits with set-id and sticky bits: 0700, 01777.
   mode_t mode = 0;
@@ -94,7 +94,7 @@ class Disk {
   /// only for `ReadLinked`.
   virtual base::Result<File> open(const Place& place, Open how);
   /// Up to `buffer.size()` bytes from `offset` on; 0 at the end.
-  virtual base::Result<size_t> read(const File& file, std::uint64_t offset, std::span<char> buffer);
+  virtual base::Result<size_t> read(const File& file, uint64_t offset, std::span<char> buffer);
   /// May take fewer bytes than given; use write_all().
   virtual base::Result<size_t> write(const File& file, std::string_view bytes);
   /// Waits until the content is safe on the disk.

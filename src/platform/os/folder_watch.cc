@@ -11,12 +11,12 @@
 namespace platform {
 namespace {
 
-constexpr std::uint32_t name_changes = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO;
-constexpr std::uint32_t content_changes = IN_MODIFY | IN_ATTRIB;
-constexpr std::uint32_t folder_gone = IN_DELETE_SELF | IN_MOVE_SELF | IN_UNMOUNT | IN_IGNORED;
+constexpr uint32_t name_changes = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO;
+constexpr uint32_t content_changes = IN_MODIFY | IN_ATTRIB;
+constexpr uint32_t folder_gone = IN_DELETE_SELF | IN_MOVE_SELF | IN_UNMOUNT | IN_IGNORED;
 
-std::uint32_t events_for(DWORD filter) {
-  std::uint32_t events = IN_ONLYDIR | IN_DELETE_SELF | IN_MOVE_SELF;
+uint32_t events_for(DWORD filter) {
+  uint32_t events = IN_ONLYDIR | IN_DELETE_SELF | IN_MOVE_SELF;
   if (filter & (FILE_NOTIFY_CHANGE_FILE_NAME | FILE_NOTIFY_CHANGE_DIR_NAME)) events |= name_changes;
   if (filter & FILE_NOTIFY_CHANGE_LAST_WRITE) events |= content_changes;
   return events;

@@ -66,7 +66,7 @@ void limit_waiting(const Descriptor& socket, std::chrono::microseconds limit) {
 
 constinit std::atomic<Network*> Network::in_force{&real_network};
 
-Result<std::vector<SocketAddress>> Network::resolve(const std::string& host, std::uint16_t port) {
+Result<std::vector<SocketAddress>> Network::resolve(const std::string& host, uint16_t port) {
   addrinfo hints{};
   hints.ai_socktype = SOCK_STREAM;
   addrinfo* found = nullptr;

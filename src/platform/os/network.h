@@ -20,8 +20,7 @@ class Network {
 
   /// The addresses of a host name or of an address in text form, in the order
   /// in which the system would try them. May take long, and can't be called off.
-  virtual base::Result<std::vector<SocketAddress>> resolve(const std::string& host,
-                                                           std::uint16_t port);
+  virtual base::Result<std::vector<SocketAddress>> resolve(const std::string& host, uint16_t port);
   /// A blocking socket; "timed out" when the deadline passes first.
   virtual base::Result<Socket> connect(const SocketAddress& address, base::Instant deadline);
   /// The same to a Unix socket.

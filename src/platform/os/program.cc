@@ -20,8 +20,8 @@ base::Result<std::string> program_path() {
   return path;
 }
 
-std::uint32_t process_id() {
-  return static_cast<std::uint32_t>(getpid());
+uint32_t process_id() {
+  return static_cast<uint32_t>(getpid());
 }
 
 std::string user_locale() {
@@ -40,7 +40,7 @@ bool is_terminal(int stream) {
   return isatty(stream) == 1;
 }
 
-std::int64_t performance_counter() {
+int64_t performance_counter() {
   auto now = std::chrono::steady_clock::now().time_since_epoch();
   return std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
 }

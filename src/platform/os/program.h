@@ -13,14 +13,14 @@ inline constexpr std::string_view system_programs = "/usr/bin";
 
 /// The running program's file. After an update that is the new one.
 base::Result<std::string> program_path();
-std::uint32_t process_id();
+uint32_t process_id();
 /// The user's language and country, as in "de-AT".
 std::string user_locale();
 /// Whether standard input (0), output (1) or error (2) is a terminal.
 bool is_terminal(int stream);
 
 /// A clock that counts in equal steps, `performance_frequency` of them a second.
-std::int64_t performance_counter();
-inline constexpr std::int64_t performance_frequency = 1'000'000'000;
+int64_t performance_counter();
+inline constexpr int64_t performance_frequency = 1'000'000'000;
 
 }  // namespace platform

@@ -72,7 +72,7 @@ TEST_F(Registry, GivesKeysInOrderAndValuesAsTheirBytes) {
 
   HKEY first = nullptr;
   ASSERT_EQ(RegOpenKeyExW(lxss, "{a}", 0, KEY_QUERY_VALUE, &first), ERROR_SUCCESS);
-  std::uint8_t bytes[8];
+  uint8_t bytes[8];
   DWORD type = 0;
   ASSERT_EQ(RegQueryValueExW(first, "DistributionName", nullptr, &type, nullptr, &size),
             ERROR_SUCCESS);

@@ -24,7 +24,7 @@ base::Result<std::string> random_bytes(size_t count) {
 base::Result<std::string> random_hex(size_t bytes) {
   std::string digits;
   for (char byte : TRY(random_bytes(bytes)))
-    fmt::format_to(std::back_inserter(digits), "{:02x}", std::uint8_t(byte));
+    fmt::format_to(std::back_inserter(digits), "{:02x}", uint8_t(byte));
   return digits;
 }
 
@@ -32,7 +32,7 @@ base::Result<std::string> random_name(size_t length) {
   constexpr std::string_view alphabet =
       "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
   std::string name = TRY(random_bytes(length));
-  for (char& c : name) c = alphabet[std::uint8_t(c) % alphabet.size()];
+  for (char& c : name) c = alphabet[uint8_t(c) % alphabet.size()];
   return name;
 }
 

@@ -106,7 +106,7 @@ DWORD RegEnumKeyExW(HKEY key, DWORD index, char* name, DWORD* size, DWORD*, char
   return ERROR_SUCCESS;
 }
 
-DWORD RegQueryValueExW(HKEY key, const char* name, DWORD*, DWORD* type, std::uint8_t* data,
+DWORD RegQueryValueExW(HKEY key, const char* name, DWORD*, DWORD* type, uint8_t* data,
                        DWORD* size) {
   std::lock_guard held(lock);
   auto found = key->values.find(std::string_view(name));

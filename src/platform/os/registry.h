@@ -39,7 +39,7 @@ DWORD RegCloseKey(HKEY key);
 DWORD RegEnumKeyExW(HKEY key, DWORD index, char* name, DWORD* size, DWORD* reserved,
                     char* class_name, DWORD* class_size, FILETIME* last_write);
 /// Without `data` it only tells the size.
-DWORD RegQueryValueExW(HKEY key, const char* name, DWORD* reserved, DWORD* type, std::uint8_t* data,
+DWORD RegQueryValueExW(HKEY key, const char* name, DWORD* reserved, DWORD* type, uint8_t* data,
                        DWORD* size);
 
 }  // namespace platform

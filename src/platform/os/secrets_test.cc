@@ -96,7 +96,7 @@ class Credentials : public Secrets {
     credential.Type = CRED_TYPE_GENERIC;
     credential.TargetName = target;
     credential.UserName = user;
-    credential.CredentialBlob = reinterpret_cast<std::uint8_t*>(secret.data());
+    credential.CredentialBlob = reinterpret_cast<uint8_t*>(secret.data());
     credential.CredentialBlobSize = static_cast<DWORD>(secret.size());
     return CredWriteW(&credential, 0);
   }

@@ -27,10 +27,10 @@ std::optional<Number> parse_number(std::string_view digits) {
   return number;
 }
 
-std::optional<std::uint32_t> take_scope(std::string_view& host) {
+std::optional<uint32_t> take_scope(std::string_view& host) {
   size_t percent = host.find('%');
   if (percent == host.npos) return 0;
-  auto scope = parse_number<std::uint32_t>(host.substr(percent + 1));
+  auto scope = parse_number<uint32_t>(host.substr(percent + 1));
   host = host.substr(0, percent);
   return scope;
 }
@@ -57,7 +57,7 @@ SystemAddress::SystemAddress(const SocketAddress& from) {
     auto& ipv4 = reinterpret_cast<sockaddr_in&>(storage);
     ipv4.sin_family = AF_INET;
     ipv4.sin_port = htons(from.port);
-    std::copy_n(from.ip.begin(), 4, reinterpret_cast<std::uint8_t*>(&ipv4.sin_addr));
+    std::copy_n(from.ip.begin(), 4, reinterpret_cast<uint8_t*>(&ipv4.sin_addr));
     length = sizeof ipv4;
   }
 }
@@ -75,14 +75,14 @@ Result<SocketAddress> SystemAddress::to_socket_address() const {
   if (storage.ss_family != AF_INET) return std::unexpected(base::system_error(EAFNOSUPPORT));
   const auto& ipv4 = reinterpret_cast<const sockaddr_in&>(storage);
   address.port = ntohs(ipv4.sin_port);
-  std::copy_n(reinterpret_cast<const std::uint8_t*>(&ipv4.sin_addr), 4, address.ip.begin());
+  std::copy_n(reinterpret_cast<const uint8_t*>(&ipv4.sin_addr), 4, address.ip.begin());
   return address;
 }
 
 std::optional<SocketAddress> SocketAddress::parse(std::string_view text) {
   size_t colon = text.rfind(':');
   if (colon == text.npos) return std::nullopt;
-  auto port = parse_number<std::uint16_t>(text.substr(colon + 1));
+  auto port = parse_number<uint16_t>(text.substr(colon + 1));
   if (!port) return std::nullopt;
 
   SocketAddress address{.port = *port};

@@ -27,11 +27,11 @@ struct SocketAddress {
   bool is_multicast() const;
 
   /// The first 4 bytes hold an IPv4 address.
-  std::array<std::uint8_t, 16> ip{};
+  std::array<uint8_t, 16> ip{};
   bool is_ipv6 = false;
-  std::uint16_t port = 0;
+  uint16_t port = 0;
   /// The network interface of a link-local IPv6 address, or 0.
-  std::uint32_t scope = 0;
+  uint32_t scope = 0;
 
   friend bool operator==(const SocketAddress&, const SocketAddress&) = default;
 };

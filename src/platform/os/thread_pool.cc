@@ -34,12 +34,12 @@ struct ThreadPool::State : std::enable_shared_from_this<State> {
   std::multimap<Instant, Work> delayed;
   size_t threads = 0;
   size_t idle = 0;
-  std::uint64_t begun = 0;
+  uint64_t begun = 0;
   bool stopping = false;
 
   // The keeper looks at the queue again and again while there is work in it.
   bool keeper_watches = false;
-  std::uint64_t begun_at_look = 0;
+  uint64_t begun_at_look = 0;
   Instant next_look;
 
   /// Up to this many workers start at once, more only when all are stuck.

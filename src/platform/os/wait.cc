@@ -22,12 +22,12 @@ Result<Wake> Wake::create() {
 
 void Wake::set() const {
   // Fails only when the flag has been set some 2^64 times without a clear.
-  std::uint64_t one = 1;
+  uint64_t one = 1;
   (void)!write(flag_.number(), &one, sizeof one);
 }
 
 bool Wake::take() const {
-  std::uint64_t count;
+  uint64_t count;
   return read(flag_.number(), &count, sizeof count) > 0;
 }
 
@@ -35,7 +35,7 @@ int poll_timeout(std::optional<base::Instant> deadline) {
   if (!deadline) return -1;
   auto left =
       std::chrono::ceil<std::chrono::milliseconds>(*deadline - base::Instant::clock::now()).count();
-  return static_cast<int>(std::clamp<std::int64_t>(left, 0, std::numeric_limits<int>::max()));
+  return static_cast<int>(std::clamp<int64_t>(left, 0, std::numeric_limits<int>::max()));
 }
 
 Result<Waited> wait_for(const Descriptor& descriptor, Want want,

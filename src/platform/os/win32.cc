@@ -45,10 +45,10 @@ void SetLastError(DWORD number) {
 }
 
 void GetSystemTimeAsFileTime(FILETIME* time) {
-  constexpr std::uint64_t seconds_before_1970 = 11'644'473'600;
-  using Steps = std::chrono::duration<std::uint64_t, std::ratio<1, 10'000'000>>;
+  constexpr uint64_t seconds_before_1970 = 11'644'473'600;
+  using Steps = std::chrono::duration<uint64_t, std::ratio<1, 10'000'000>>;
   auto since_1970 = std::chrono::duration_cast<Steps>(system_clock().time().time_since_epoch());
-  std::uint64_t steps = (since_1970 + std::chrono::seconds(seconds_before_1970)).count();
+  uint64_t steps = (since_1970 + std::chrono::seconds(seconds_before_1970)).count();
   *time = {static_cast<DWORD>(steps), static_cast<DWORD>(steps >> 32)};
 }
 

@@ -11,7 +11,7 @@
 namespace platform {
 
 using BOOL = int;
-using DWORD = std::uint32_t;
+using DWORD = uint32_t;
 
 /// Steps of 100 nanoseconds since 1601.
 struct FILETIME {

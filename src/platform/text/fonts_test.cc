@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -27,7 +28,7 @@ struct Fonts : testing::Test {
 
 // ---- Finding ----
 
-TEST_F(Fonts, carry_names_of_our_own) {
+TEST_F(Fonts, CarryNamesOfOurOwn) {
   EXPECT_THAT(embedded.families(), ElementsAre("Corvel Embedded Mono H", "Corvel Embedded Mono F"));
   EXPECT_EQ(embedded.find("corvel embedded mono h", {}), &hack());
   EXPECT_EQ(embedded.find("Hack", {}), nullptr);
@@ -35,7 +36,7 @@ TEST_F(Fonts, carry_names_of_our_own) {
   EXPECT_FALSE(embedded.add(keep_font({})));
 }
 
-TEST_F(Fonts, imitate_only_the_styles_that_a_family_lacks) {
+TEST_F(Fonts, ImitateOnlyTheStylesThatAFamilyLacks) {
   EXPECT_EQ(hack().imitation(), Imitation{});
   EXPECT_EQ(hack({.weight = 700}).imitation(), Imitation{});
   EXPECT_NE(&hack({.weight = 700}), &hack());
@@ -43,7 +44,7 @@ TEST_F(Fonts, imitate_only_the_styles_that_a_family_lacks) {
   EXPECT_EQ(hack({.weight = 700, .italic = true}).imitation(), (Imitation{.italic = true}));
 }
 
-TEST_F(Fonts, measure_in_their_own_units) {
+TEST_F(Fonts, MeasureInTheirOwnUnits) {
   const FontFace& face = hack();
   EXPECT_TRUE(face.is_fixed_pitch());
   EXPECT_EQ(face.metrics().units_per_em, 2048u);
@@ -56,7 +57,7 @@ TEST_F(Fonts, measure_in_their_own_units) {
   EXPECT_EQ(face.glyph_for_char(U'漢'), 0u);
 }
 
-TEST(SystemFonts, have_no_substitute_for_an_unknown_family) {
+TEST(SystemFonts, HaveNoSubstituteForAnUnknownFamily) {
   SystemFonts system;
   EXPECT_EQ(system.find("No Such Family", {}), nullptr);
   EXPECT_FALSE(system.refresh());
@@ -64,7 +65,7 @@ TEST(SystemFonts, have_no_substitute_for_an_unknown_family) {
   EXPECT_NE(system.find(system.families()[0], {}), nullptr);
 }
 
-TEST(SystemFonts, have_a_face_for_characters_that_a_font_lacks) {
+TEST(SystemFonts, HaveAFaceForCharactersThatAFontLacks) {
   SystemFonts system;
   FontFace* han = system.find_for_char(U'漢', {}, true, false);
   FontFace* smile = system.find_for_char(U'😀', {}, true, true);
@@ -75,7 +76,7 @@ TEST(SystemFonts, have_a_face_for_characters_that_a_font_lacks) {
   EXPECT_EQ(system.find_for_char(0xE5555, {}, true, false), nullptr);
 }
 
-TEST(SystemFonts, prefer_colours_for_emoji_although_another_font_has_them_all) {
+TEST(SystemFonts, PreferColoursForEmojiAlthoughAnotherFontHasThemAll) {
   FontTable characters;  // every one is glyph 40
   append(characters, 2, {0, 1, 3, 10});
   append(characters, 4, {12});
@@ -118,7 +119,7 @@ int darkness(const GlyphImage& image) {
   return std::accumulate(image.pixels.begin(), image.pixels.end(), 0);
 }
 
-TEST_F(Fonts, draw_glyphs_between_the_pixels) {
+TEST_F(Fonts, DrawGlyphsBetweenThePixels) {
   const FontFace& face = hack();
   uint32_t glyph = face.glyph_for_char('i');
   float at_zero = middle(draw_glyph(face, glyph, {.size = 13}).value());
@@ -126,7 +127,7 @@ TEST_F(Fonts, draw_glyphs_between_the_pixels) {
     EXPECT_NEAR(middle(draw_glyph(face, glyph, {.size = 13, .x = x}).value()), at_zero + x, 0.05f);
 }
 
-TEST_F(Fonts, put_flat_strokes_onto_whole_rows) {
+TEST_F(Fonts, PutFlatStrokesOntoWholeRows) {
   const FontFace& face = hack();
   uint32_t glyph = face.glyph_for_char('z');
   // Pixels of the top row: the bar of the letter is full where it is fitted.
@@ -138,7 +139,7 @@ TEST_F(Fonts, put_flat_strokes_onto_whole_rows) {
   EXPECT_LT(top_row(false), 200);
 }
 
-TEST_F(Fonts, draw_imitated_styles) {
+TEST_F(Fonts, DrawImitatedStyles) {
   uint32_t glyph = hack().glyph_for_char('|');
   GlyphPlace place{.size = 32};
   GlyphImage upright = draw_glyph(hack(), glyph, place).value();
@@ -151,7 +152,7 @@ TEST_F(Fonts, draw_imitated_styles) {
   EXPECT_GT(darkness(draw_glyph(*bold, glyph, place).value()), darkness(upright) * 1.1);
 }
 
-TEST_F(Fonts, draw_a_file_that_was_written_over) {
+TEST_F(Fonts, DrawAFileThatWasWrittenOver) {
   testing::TempFolder folder;
   std::span<const uint8_t> font = embedded_fonts()[0];
   testing::write_file(folder / "font.ttf",
@@ -166,7 +167,7 @@ TEST_F(Fonts, draw_a_file_that_was_written_over) {
             draw_glyph(hack(), glyph, {.size = 13})->pixels);
 }
 
-TEST_F(Fonts, draw_a_slanted_instance_as_it_is_shaped) {
+TEST_F(Fonts, DrawASlantedInstanceAsItIsShaped) {
   // A variable font with an instance in which the four points of a bar have moved.
   uint32_t bar = hack().glyph_for_char('|');
   constexpr uint32_t glyph_count = 1573;
@@ -199,7 +200,7 @@ TEST_F(Fonts, draw_a_slanted_instance_as_it_is_shaped) {
             draw_glyph(*upright, bar, {.size = 128})->left + 32);
 }
 
-TEST_F(Fonts, draw_nothing_for_blanks_and_unknown_glyphs) {
+TEST_F(Fonts, DrawNothingForBlanksAndUnknownGlyphs) {
   GlyphImage blank = draw_glyph(hack(), hack().glyph_for_char(' '), {.size = 13}).value();
   EXPECT_EQ(blank.width, 0);
   EXPECT_TRUE(blank.pixels.empty());
@@ -208,7 +209,7 @@ TEST_F(Fonts, draw_nothing_for_blanks_and_unknown_glyphs) {
   for (float size : {-1.0f, 1e9f, NAN}) EXPECT_FALSE(draw_glyph(hack(), 40, {.size = size}));
 }
 
-TEST(ColorPictures, keep_their_colours_when_they_get_smaller) {
+TEST(ColorPictures, KeepTheirColoursWhenTheyGetSmaller) {
   SystemFonts system;
   FontFace* face = system.find_for_char(U'😀', {}, true, true);
   ASSERT_TRUE(face);

@@ -49,7 +49,7 @@ struct Shaping : testing::Test {
   }
 };
 
-TEST_F(Shaping, keeps_clusters_together_whatever_font_they_come_from) {
+TEST_F(Shaping, KeepsClustersTogetherWhateverFontTheyComeFrom) {
   struct Case {
     const char* name;
     std::string_view text;
@@ -83,7 +83,7 @@ TEST_F(Shaping, keeps_clusters_together_whatever_font_they_come_from) {
   }
 }
 
-TEST_F(Shaping, joins_ligatures_unless_they_are_off) {
+TEST_F(Shaping, JoinsLigaturesUnlessTheyAreOff) {
   auto shaped = [&](std::vector<Feature> features) {
     return glyphs("=>", font("Corvel Embedded Mono F", std::move(features)), &Shaper::shape);
   };
@@ -93,7 +93,7 @@ TEST_F(Shaping, joins_ligatures_unless_they_are_off) {
   EXPECT_EQ(shaped({{'calt', 1}}), joined);
 }
 
-TEST_F(Shaping, the_fast_way_gives_what_the_shaper_gives) {
+TEST_F(Shaping, TheFastWayGivesWhatTheShaperGives) {
   // Each text is in one alphabet: fonts may do other things in other ones.
   std::vector<std::string> neutral = {"│", "漢字", "😀", "   ", " - ", "שלום", "\t", "←"};
   for (char c = ' '; c < 'A'; ++c) neutral.emplace_back(1, c);

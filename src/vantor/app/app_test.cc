@@ -88,7 +88,7 @@ class Apps : public testing::Test {
 
 // ---- Entities ----
 
-TEST_F(Apps, observers_hear_of_changes_once_and_after_the_update) {
+TEST_F(Apps, ObserversHearOfChangesOnceAndAfterTheUpdate) {
   Entity<Counter> counter = app->create_entity<Counter>();
   Subscription subscription = app->observe_entity(counter, [&](App& app) {
     note("seen " + std::to_string(counter.read(app)->count));
@@ -110,7 +110,7 @@ TEST_F(Apps, observers_hear_of_changes_once_and_after_the_update) {
   EXPECT_EQ(read_log(), "seen 3 seen 4 ");
 }
 
-TEST_F(Apps, who_subscribes_during_an_update_misses_what_was_queued_before) {
+TEST_F(Apps, WhoSubscribesDuringAnUpdateMissesWhatWasQueuedBefore) {
   Entity<Counter> counter = app->create_entity<Counter>();
   Subscription subscription;
   app->update([&](App& app) {
@@ -125,7 +125,7 @@ TEST_F(Apps, who_subscribes_during_an_update_misses_what_was_queued_before) {
   EXPECT_EQ(read_log(), "2 ");
 }
 
-TEST_F(Apps, a_change_after_subscribing_is_heard_though_one_is_queued_already) {
+TEST_F(Apps, AChangeAfterSubscribingIsHeardThoughOneIsQueuedAlready) {
   Entity<Counter> counter = app->create_entity<Counter>();
   Subscription subscription;
   app->update([&](App& app) {
@@ -136,7 +136,7 @@ TEST_F(Apps, a_change_after_subscribing_is_heard_though_one_is_queued_already) {
   EXPECT_EQ(read_log(), "heard ");
 }
 
-TEST_F(Apps, effects_are_delivered_in_the_order_of_their_queueing) {
+TEST_F(Apps, EffectsAreDeliveredInTheOrderOfTheirQueueing) {
   Entity<Counter> counter = app->create_entity<Counter>();
   app->set_global(std::string("x"));
   Subscription a = app->observe_entity(counter, [&](App&) { return note("changed"), true; });
@@ -157,7 +157,7 @@ TEST_F(Apps, effects_are_delivered_in_the_order_of_their_queueing) {
   EXPECT_EQ(app->global<std::string>(), "z");
 }
 
-TEST_F(Apps, an_entity_is_released_by_the_flush_after_its_last_handle) {
+TEST_F(Apps, AnEntityIsReleasedByTheFlushAfterItsLastHandle) {
   std::optional<Entity<Counter>> counter = app->create_entity<Counter>(7, &log);
   WeakEntity<Counter> weak = counter->downgrade();
   Subscription released = app->on_release(
@@ -177,7 +177,7 @@ TEST_F(Apps, an_entity_is_released_by_the_flush_after_its_last_handle) {
   EXPECT_FALSE(weak.upgrade());
 }
 
-TEST_F(Apps, entities_hold_each_other_and_go_together) {
+TEST_F(Apps, EntitiesHoldEachOtherAndGoTogether) {
   struct Parent {
     Entity<Counter> child;
     Parent(EntityContext<Parent>& cx, std::string* log)
@@ -192,7 +192,7 @@ TEST_F(Apps, entities_hold_each_other_and_go_together) {
   EXPECT_EQ(read_log(), "~2 ~1 ");
 }
 
-TEST_F(Apps, an_entity_can_observe_another_and_listen_for_elements) {
+TEST_F(Apps, AnEntityCanObserveAnotherAndListenForElements) {
   struct Mirror {
     int seen = 0;
     Subscription subscription;
@@ -216,7 +216,7 @@ TEST_F(Apps, an_entity_can_observe_another_and_listen_for_elements) {
   counter.update(*app, add);
 }
 
-TEST_F(Apps, a_view_draws_its_entity) {
+TEST_F(Apps, AViewDrawsItsEntity) {
   struct Label {
     std::string text;
     std::string render(Window&, EntityContext<Label>&) { return "<" + text + ">"; }
@@ -226,7 +226,7 @@ TEST_F(Apps, a_view_draws_its_entity) {
   EXPECT_EQ(view.render(view, window, *app).text, "<Save>");
 }
 
-TEST_F(Apps, one_entity_is_never_updated_twice_at_once) {
+TEST_F(Apps, OneEntityIsNeverUpdatedTwiceAtOnce) {
   Entity<Counter> counter = app->create_entity<Counter>();
   auto nested = [&](auto inner) {
     return [&, inner] { counter.update(*app, [&](Counter&) { inner(); }); };
@@ -243,7 +243,7 @@ TEST_F(Apps, one_entity_is_never_updated_twice_at_once) {
       "cannot update vantor::.*Counter");
 }
 
-TEST_F(Apps, new_entities_are_announced_with_their_window) {
+TEST_F(Apps, NewEntitiesAreAnnouncedWithTheirWindow) {
   Subscription subscription =
       app->observe_new<Counter>([&](const Entity<Counter>& entity, Window* window, App& app) {
         note(std::to_string(entity.read(app)->count) + (window ? " in a window" : " alone"));
@@ -264,7 +264,7 @@ TEST_F(Apps, new_entities_are_announced_with_their_window) {
 
 // ---- Windows ----
 
-TEST_F(Apps, a_window_is_out_of_reach_while_it_is_updated) {
+TEST_F(Apps, AWindowIsOutOfReachWhileItIsUpdated) {
   WindowId id = open_window(app->create_entity<Counter>());
   auto result = app->update_window(id, [&](Window&, App& app) {
     EXPECT_EQ(app.update_window(id, [](Window&, App&) {}).error().text, "window not found");
@@ -274,7 +274,7 @@ TEST_F(Apps, a_window_is_out_of_reach_while_it_is_updated) {
   EXPECT_EQ(result.value(), 5);
 }
 
-TEST_F(Apps, a_closed_window_is_announced_and_never_found_again) {
+TEST_F(Apps, AClosedWindowIsAnnouncedAndNeverFoundAgain) {
   WindowId first = open_window(app->create_entity<Counter>());
   WindowId second = open_window(app->create_entity<Counter>());
   // It closes the other one too: that is announced by itself.
@@ -292,7 +292,7 @@ TEST_F(Apps, a_closed_window_is_announced_and_never_found_again) {
   EXPECT_EQ(app->update_window(first, [](Window&, App&) {}).error().text, "window not found");
 }
 
-TEST_F(Apps, a_root_view_is_updated_by_its_type) {
+TEST_F(Apps, ARootViewIsUpdatedByItsType) {
   WindowHandle<Counter> window{open_window(app->create_entity<Counter>())};
   auto count = window.update(*app, [](Counter& root, Window&, auto& cx) {
     root.add(cx);
@@ -304,7 +304,7 @@ TEST_F(Apps, a_root_view_is_updated_by_its_type) {
   EXPECT_THAT(app->window_handles(), ElementsAre(AnyWindowHandle(window)));
 }
 
-TEST_F(Apps, a_change_marks_the_windows_that_drew_the_entity) {
+TEST_F(Apps, AChangeMarksTheWindowsThatDrewTheEntity) {
   Entity<Counter> shown = app->create_entity<Counter>();
   Entity<Counter> hidden = app->create_entity<Counter>();
   Subscription subscription =
@@ -335,7 +335,7 @@ TEST_F(Apps, a_change_marks_the_windows_that_drew_the_entity) {
   EXPECT_TRUE(marks->dirty);
 }
 
-TEST_F(Apps, released_focus_is_taken_from_the_windows) {
+TEST_F(Apps, ReleasedFocusIsTakenFromTheWindows) {
   FocusHandle field = app->new_focus_handle();
   FocusId id = field.id();
   WindowId window = open_window(app->create_entity<Counter>());
@@ -352,7 +352,7 @@ TEST_F(Apps, released_focus_is_taken_from_the_windows) {
   });
 }
 
-TEST_F(Apps, windows_stand_in_groups_of_tabs) {
+TEST_F(Apps, WindowsStandInGroupsOfTabs) {
   using Tabs = SystemWindowTabController;
   std::vector<SystemWindowTab> tabs;
   for (int i = 0; i < 3; ++i)
@@ -377,7 +377,7 @@ TEST_F(Apps, windows_stand_in_groups_of_tabs) {
 
 // ---- Commands ----
 
-TEST_F(Apps, a_command_without_a_window_goes_to_the_global_listeners) {
+TEST_F(Apps, ACommandWithoutAWindowGoesToTheGlobalListeners) {
   auto listen = [&](std::string name, auto body) {
     app->add_action_listener(type_id<Save>,
                              [this, name, body](auto&, DispatchPhase phase, App& app) {
@@ -402,7 +402,7 @@ TEST_F(Apps, a_command_without_a_window_goes_to_the_global_listeners) {
   EXPECT_EQ(read_log(), "notes.txt ");
 }
 
-TEST_F(Apps, a_command_goes_to_the_active_window) {
+TEST_F(Apps, ACommandGoesToTheActiveWindow) {
   WindowId id = open_window(app->create_entity<Counter>());
   platform->callbacks.on_app_menu_action(Save{});
   platform->callbacks.on_will_open_app_menu();
@@ -413,7 +413,7 @@ TEST_F(Apps, a_command_goes_to_the_active_window) {
   EXPECT_TRUE(platform->callbacks.on_validate_app_menu_action(Save{}));
 }
 
-TEST_F(Apps, key_bindings_follow_the_keyboard) {
+TEST_F(Apps, KeyBindingsFollowTheKeyboard) {
   uint64_t version = app->keymap().version();
   app->bind_keys({KeyBinding::create("cmd-=", Save{}).value()});
   EXPECT_NE(app->keymap().version(), version);
@@ -426,7 +426,7 @@ TEST_F(Apps, key_bindings_follow_the_keyboard) {
 
 // ---- Tasks and the end ----
 
-TEST_F(Apps, tasks_come_back_into_the_application) {
+TEST_F(Apps, TasksComeBackIntoTheApplication) {
   Entity<Counter> counter = app->create_entity<Counter>();
   counter
       .update(
@@ -455,7 +455,7 @@ TEST_F(Apps, tasks_come_back_into_the_application) {
   EXPECT_FALSE(platform->callbacks.on_validate_app_menu_action(Save{}));
 }
 
-TEST_F(Apps, quitting_waits_a_moment_for_the_last_work) {
+TEST_F(Apps, QuittingWaitsAMomentForTheLastWork) {
   open_window(app->create_entity<Counter>(3, &log));
   app->on_quit([&](App& app) -> Future<void> {
        return [](Apps* self, AsyncContext cx) -> Future<void> {
@@ -485,7 +485,7 @@ TEST_F(Apps, quitting_waits_a_moment_for_the_last_work) {
   EXPECT_EQ(errors, "vantor::app: timed out waiting on app_will_quit");
 }
 
-TEST_F(Apps, an_application_runs_from_launch_to_quit) {
+TEST_F(Apps, AnApplicationRunsFromLaunchToQuit) {
   Application application(platform);
   application.run([&](App& app) {
     note("launched");

@@ -22,7 +22,7 @@ class States : public testing::Test {
 
 const ElementPath list = ElementPath() / "list";
 
-TEST(ElementPath, tells_elements_apart) {
+TEST(ElementPath, TellsElementsApart) {
   const ElementPath paths[] = {
       list,
       list / 0,
@@ -46,7 +46,7 @@ TEST(ElementPath, tells_elements_apart) {
   EXPECT_EQ(list / std::string("row"), list / "row");
 }
 
-TEST_F(States, live_as_long_as_somebody_asks_in_every_frame) {
+TEST_F(States, LiveAsLongAsSomebodyAsksInEveryFrame) {
   EXPECT_EQ(visit(list / 1), 1);
   EXPECT_EQ(visit(list / 2), 1);
   states.finish_frame();
@@ -57,7 +57,7 @@ TEST_F(States, live_as_long_as_somebody_asks_in_every_frame) {
   EXPECT_EQ(visit(list / 2), 1);  // was away for a frame
 }
 
-TEST_F(States, differ_by_type_and_start_afresh_inside_of_themselves) {
+TEST_F(States, DifferByTypeAndStartAfreshInsideOfThemselves) {
   visit(list);
   states.access<std::string>(list, [&](std::optional<std::string> last) {
     EXPECT_EQ(last, std::nullopt);
@@ -72,7 +72,7 @@ TEST_F(States, differ_by_type_and_start_afresh_inside_of_themselves) {
   EXPECT_EQ(visit(list), 51);
 }
 
-TEST_F(States, of_reused_output_are_kept) {
+TEST_F(States, OfReusedOutputAreKept) {
   for (int i = 0; i < 3; ++i) visit(list / i);
   states.finish_frame();
   ElementStateKey last_row{list / 2, type_id<int>};

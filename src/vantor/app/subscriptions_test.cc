@@ -27,7 +27,7 @@ class Subscribers : public testing::Test {
   }
 };
 
-TEST_F(Subscribers, are_called_in_order_until_they_leave) {
+TEST_F(Subscribers, AreCalledInOrderUntilTheyLeave) {
   Subscription a = add("a"), b = add("b", false), c = add("c");
   EXPECT_EQ(notify(), "abc");
   EXPECT_EQ(notify(), "ac");
@@ -37,14 +37,14 @@ TEST_F(Subscribers, are_called_in_order_until_they_leave) {
   EXPECT_EQ(notify(), "c");
 }
 
-TEST_F(Subscribers, wait_for_their_activation) {
+TEST_F(Subscribers, WaitForTheirActivation) {
   Subscription quiet = set.insert([this] { return log += "q", true; });
   EXPECT_EQ(notify(), "");
   quiet.activate();
   EXPECT_EQ(notify(), "q");
 }
 
-TEST_F(Subscribers, may_come_and_go_during_a_notification) {
+TEST_F(Subscribers, MayComeAndGoDuringANotification) {
   Subscription second, newcomer;
   Subscription first = set.insert([&] {
     log += "1";
@@ -59,7 +59,7 @@ TEST_F(Subscribers, may_come_and_go_during_a_notification) {
   EXPECT_EQ(notify(), "1n");
 }
 
-TEST_F(Subscribers, a_callback_may_drop_itself_and_the_whole_set) {
+TEST_F(Subscribers, ACallbackMayDropItselfAndTheWholeSet) {
   auto doomed = std::make_unique<SubscriberSet<>>();
   Subscription self =
       doomed->insert([&, text = std::string("a text on the heap, so that it shows")] {

@@ -85,7 +85,7 @@ class CachedViews : public testing::Test {
   static void nothing(Root&, auto&) {}
 };
 
-TEST_F(CachedViews, are_rendered_again_only_when_they_changed) {
+TEST_F(CachedViews, AreRenderedAgainOnlyWhenTheyChanged) {
   std::string first = shown.seen();
   EXPECT_EQ(drawn_after([](Root&, auto& cx) { cx.notify(); }), "root ");
   EXPECT_EQ(shown.seen(), first);
@@ -100,7 +100,7 @@ TEST_F(CachedViews, are_rendered_again_only_when_they_changed) {
   EXPECT_EQ(drawn_after([](Root&, auto& cx) { cx.app().queue_window_refresh(); }), "root a b ");
 }
 
-TEST_F(CachedViews, follow_what_they_have_read) {
+TEST_F(CachedViews, FollowWhatTheyHaveRead) {
   Entity<std::string> model = shown.app->create_entity<std::string>("one");
   drawn_after([&](Root& root, EntityContext<Root>& cx) {
     for (const Entity<Leaf>& leaf : {root.a, root.b}) {
@@ -121,7 +121,7 @@ TEST_F(CachedViews, follow_what_they_have_read) {
   EXPECT_NE(shown.seen().find("two"), std::string::npos);
 }
 
-TEST_F(CachedViews, go_on_to_listen) {
+TEST_F(CachedViews, GoOnToListen) {
   for (int i = 0; i < 3; ++i) drawn_after([](Root&, auto& cx) { cx.notify(); });
   auto log_of = [&](auto act) {
     act();
@@ -137,7 +137,7 @@ TEST_F(CachedViews, go_on_to_listen) {
   EXPECT_EQ(shown.system->callbacks->on_hit_test_window_control(), CaptionHit::Close);
 }
 
-TEST_F(CachedViews, keep_the_views_inside_of_them) {
+TEST_F(CachedViews, KeepTheViewsInsideOfThem) {
   struct Outer {
     std::string* log;
     Entity<Leaf> inner;
@@ -181,7 +181,7 @@ TEST_F(CachedViews, keep_the_views_inside_of_them) {
             "outer inner ");
 }
 
-TEST_F(CachedViews, are_drawn_again_once_the_gpu_has_lost_their_glyphs) {
+TEST_F(CachedViews, AreDrawnAgainOnceTheGpuHasLostTheirGlyphs) {
   ++shown.system->atlas->current_generation;
   EXPECT_EQ(drawn_after([](Root&, auto& cx) { cx.notify(); }), "root a b ");
   EXPECT_EQ(drawn_after([](Root&, auto& cx) { cx.notify(); }), "root ");

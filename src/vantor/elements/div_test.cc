@@ -54,7 +54,7 @@ struct Counter {
   }
 };
 
-TEST(Containers, draw_a_view_again_when_it_was_clicked) {
+TEST(Containers, DrawAViewAgainWhenItWasClicked) {
   ShownView<Counter> counter;
   EXPECT_EQ(counter.seen(), "text 0,17 0 clicks\n");
   counter.click({10, 10});
@@ -62,7 +62,7 @@ TEST(Containers, draw_a_view_again_when_it_was_clicked) {
   EXPECT_EQ(counter.seen(), "text 0,17 2 clicks\n");
 }
 
-TEST(Containers, lay_out_and_paint_what_they_hold) {
+TEST(Containers, LayOutAndPaintWhatTheyHold) {
   Shown shown([](Context&) -> AnyElement {
     return div()
         .row()
@@ -84,7 +84,7 @@ TEST(Containers, lay_out_and_paint_what_they_hold) {
             "text 45,22 ab\n");
 }
 
-TEST(Containers, hide_clip_and_fade_their_content) {
+TEST(Containers, HideClipAndFadeTheirContent) {
   Shown shown([](Context&) -> AnyElement {
     auto box = [](float size) -> Div& { return div().size(size).bg(red); };
     return div()
@@ -98,7 +98,7 @@ TEST(Containers, hide_clip_and_fade_their_content) {
             "quad 0,30 10x10 #ff0000 25%\n");
 }
 
-TEST(Containers, use_the_scale_of_the_screen_and_the_base_font) {
+TEST(Containers, UseTheScaleOfTheScreenAndTheBaseFont) {
   Shown shown(
       [](Context&) -> AnyElement { return div().w(rems(2)).h(part(0.5f)).rounded(3).bg(red); });
   shown.system->scale_factor = 1.5f;
@@ -106,7 +106,7 @@ TEST(Containers, use_the_scale_of_the_screen_and_the_base_font) {
   EXPECT_EQ(shown.seen(), "quad 0,0 48x75 #ff0000\n");
 }
 
-TEST(Containers, tell_where_their_children_are) {
+TEST(Containers, TellWhereTheirChildrenAre) {
   std::string places;
   Shown shown([&](Context&) -> AnyElement {
     return div()
@@ -120,7 +120,7 @@ TEST(Containers, tell_where_their_children_are) {
   EXPECT_EQ(places, "0+8 8+16 ");
 }
 
-TEST(Canvases, paint_between_their_background_and_their_border) {
+TEST(Canvases, PaintBetweenTheirBackgroundAndTheirBorder) {
   Shown shown([](Context&) -> AnyElement {
     return canvas([](const Bounds& bounds, Window&, App&) { return bounds.size.width / 2; },
                   [](const Bounds& bounds, float half, Window& window, App&) {
@@ -136,7 +136,7 @@ TEST(Canvases, paint_between_their_background_and_their_border) {
   EXPECT_TRUE(seen.starts_with("quad 0,0 20x10 #0000ff\nquad 0,0 10x10 #ff0000\nborder")) << seen;
 }
 
-TEST(Canvases, draw_the_signs_of_the_title_bar_one_pixel_thin) {
+TEST(Canvases, DrawTheSignsOfTheTitleBarOnePixelThin) {
   Shown shown([](Context&) -> AnyElement {
     return div()
         .row()
@@ -150,7 +150,7 @@ TEST(Canvases, draw_the_signs_of_the_title_bar_one_pixel_thin) {
 
 // ---- The pointer ----
 
-TEST(Containers, a_click_reaches_the_innermost_listener_and_stops_there) {
+TEST(Containers, AClickReachesTheInnermostListenerAndStopsThere) {
   Shown shown([](Context& cx) -> AnyElement {
     return div()
         .size_full()
@@ -167,7 +167,7 @@ TEST(Containers, a_click_reaches_the_innermost_listener_and_stops_there) {
   EXPECT_EQ(shown.read_log(), "outer ");
 }
 
-TEST(Containers, a_click_is_a_press_and_its_release_on_one_element) {
+TEST(Containers, AClickIsAPressAndItsReleaseOnOneElement) {
   Shown shown([](Context& cx) -> AnyElement {
     return div()
         .row()
@@ -187,7 +187,7 @@ TEST(Containers, a_click_is_a_press_and_its_release_on_one_element) {
   EXPECT_EQ(shown.read_log(), "b");
 }
 
-TEST(Containers, keep_the_pointer_from_what_lies_beneath) {
+TEST(Containers, KeepThePointerFromWhatLiesBeneath) {
   for (bool occludes : {false, true}) {
     Shown shown([&](Context& cx) -> AnyElement {
       Div& lid =
@@ -202,7 +202,7 @@ TEST(Containers, keep_the_pointer_from_what_lies_beneath) {
   }
 }
 
-TEST(Containers, look_as_the_pointer_finds_them) {
+TEST(Containers, LookAsThePointerFindsThem) {
   Shown shown([](Context&) -> AnyElement {
     return div().group("card").size(50).child(div()
                                                   .id("key")
@@ -227,7 +227,7 @@ TEST(Containers, look_as_the_pointer_finds_them) {
   EXPECT_EQ(shown.seen(), "quad 0,0 10x10 #0000ff\n");
 }
 
-TEST(Containers, say_when_the_pointer_comes_and_goes) {
+TEST(Containers, SayWhenThePointerComesAndGoes) {
   Shown shown([](Context& cx) -> AnyElement {
     return div()
         .size(50)
@@ -246,7 +246,7 @@ TEST(Containers, say_when_the_pointer_comes_and_goes) {
   EXPECT_EQ(shown.read_log(), "in out ");
 }
 
-TEST(Containers, can_be_dragged_onto_each_other) {
+TEST(Containers, CanBeDraggedOntoEachOther) {
   struct Tab {
     int number;
   };
@@ -297,7 +297,7 @@ TEST(Containers, can_be_dragged_onto_each_other) {
   EXPECT_EQ(shown.seen(), "quad 0,0 50x50 #0000ff\n");
 }
 
-TEST(Containers, take_files_from_other_programs) {
+TEST(Containers, TakeFilesFromOtherPrograms) {
   Shown shown([](Context& cx) -> AnyElement {
     return div().size(50).on_drop<ExternalPaths>(
         cx.listener([](Drawing& self, const ExternalPaths& files, Window&, auto&) {
@@ -314,7 +314,7 @@ TEST(Containers, take_files_from_other_programs) {
   EXPECT_EQ(shown.app->active_drag, nullptr);
 }
 
-TEST(Containers, show_a_tooltip_after_a_while) {
+TEST(Containers, ShowATooltipAfterAWhile) {
   using namespace std::chrono_literals;
   for (bool hoverable : {false, true}) {
     Shown shown([&](Context&) -> AnyElement {
@@ -365,7 +365,7 @@ struct Scrolled {
   }
 };
 
-TEST(Containers, scroll_with_the_wheel_up_to_their_ends) {
+TEST(Containers, ScrollWithTheWheelUpToTheirEnds) {
   Scrolled list;
   EXPECT_EQ(list.handle.max_offset(), Size(0, 40));
   list.wheel(-1);
@@ -378,7 +378,7 @@ TEST(Containers, scroll_with_the_wheel_up_to_their_ends) {
   EXPECT_EQ(list.handle.offset().y, 0);
 }
 
-TEST(Containers, scroll_as_their_handle_says) {
+TEST(Containers, ScrollAsTheirHandleSays) {
   Scrolled list;
   auto offset_after = [&](auto request) {
     request(list.handle);
@@ -394,7 +394,7 @@ TEST(Containers, scroll_as_their_handle_says) {
   EXPECT_EQ(offset_after([](ScrollHandle& handle) { handle.scroll_to_item(9); }), 0);  // waits
 }
 
-TEST(Containers, one_of_two_scrolling_boxes_takes_a_turn_of_the_wheel) {
+TEST(Containers, OneOfTwoScrollingBoxesTakesATurnOfTheWheel) {
   Scrolled list(true);
   list.wheel(-2);  // the inner one, to its end
   EXPECT_EQ(list.handle.offset().y, -40);
@@ -406,7 +406,7 @@ TEST(Containers, one_of_two_scrolling_boxes_takes_a_turn_of_the_wheel) {
 
 // ---- Keyboard ----
 
-TEST(Containers, take_the_focus_at_a_press_the_innermost_first) {
+TEST(Containers, TakeTheFocusAtAPressTheInnermostFirst) {
   Shown shown([](Context&) -> AnyElement {
     return div()
         .id("outer")
@@ -422,7 +422,7 @@ TEST(Containers, take_the_focus_at_a_press_the_innermost_first) {
   EXPECT_EQ(shown.seen(), "quad 0,0 80x80 #0000ff\nquad 0,0 20x20 #00ff00\n");
 }
 
-TEST(Containers, are_clicked_by_the_keyboard_while_they_have_the_focus) {
+TEST(Containers, AreClickedByTheKeyboardWhileTheyHaveTheFocus) {
   Shown shown([](Context& cx) -> AnyElement {
     return div().id("key").focusable().size(50).on_click(
         cx.listener([](Drawing& self, const ClickEvent& click, Window&, auto&) {
@@ -439,7 +439,7 @@ TEST(Containers, are_clicked_by_the_keyboard_while_they_have_the_focus) {
   EXPECT_EQ(shown.read_log(), "mouse at 10 key at 25 key at 25 ");
 }
 
-TEST(Containers, are_walked_by_the_tab_key_in_the_order_of_their_indices) {
+TEST(Containers, AreWalkedByTheTabKeyInTheOrderOfTheirIndices) {
   std::vector<FocusHandle> handles;
   Shown shown([&](Context& cx) -> AnyElement {
     while (handles.size() < 4) handles.push_back(cx.app().new_focus_handle());

@@ -32,7 +32,7 @@ class Frames : public testing::Test {
   ~Frames() override { frame_pacing.vsync_interval_us = 0; }
 };
 
-TEST_F(Frames, are_drawn_no_faster_than_the_screen_shows_them) {
+TEST_F(Frames, AreDrawnNoFasterThanTheScreenShowsThem) {
   struct Case {
     uint64_t refresh_us;
     Duration since_last;
@@ -59,7 +59,7 @@ TEST_F(Frames, are_drawn_no_faster_than_the_screen_shows_them) {
   }
 }
 
-TEST_F(Frames, are_drawn_only_when_there_is_something_new) {
+TEST_F(Frames, AreDrawnOnlyWhenThereIsSomethingNew) {
   int renders = 0;
   ShownView<Page> shown([&](Window&, App&) { return ++renders, AnyElement(div()); });
   EXPECT_EQ(renders, 1);
@@ -72,7 +72,7 @@ TEST_F(Frames, are_drawn_only_when_there_is_something_new) {
   EXPECT_EQ(renders, 2);
 }
 
-TEST_F(Frames, that_could_not_be_shown_are_shown_at_the_next_request) {
+TEST_F(Frames, ThatCouldNotBeShownAreShownAtTheNextRequest) {
   int renders = 0;
   ShownView<Page> shown([&](Window&, App&) { return ++renders, AnyElement(div()); });
   shown.system->can_draw = false;
@@ -85,7 +85,7 @@ TEST_F(Frames, that_could_not_be_shown_are_shown_at_the_next_request) {
   EXPECT_EQ(renders, 2);
 }
 
-TEST_F(Frames, go_on_while_a_view_moves) {
+TEST_F(Frames, GoOnWhileAViewMoves) {
   int left = 3;
   ShownView<Page> shown([&](Window& window, App&) {
     if (--left > 0) window.request_animation_frame();
@@ -95,7 +95,7 @@ TEST_F(Frames, go_on_while_a_view_moves) {
   EXPECT_EQ(left, 0);
 }
 
-TEST_F(Frames, draw_deferred_elements_in_front_by_their_priority) {
+TEST_F(Frames, DrawDeferredElementsInFrontByTheirPriority) {
   ShownView<Page> shown([](Window&, App&) -> AnyElement {
     auto deferring = [](const Hsla& color, uint64_t priority) -> AnyElement {
       return canvas(
@@ -120,7 +120,7 @@ TEST_F(Frames, draw_deferred_elements_in_front_by_their_priority) {
             "quad 5,5 10x10 #ff0000\n");
 }
 
-TEST_F(Frames, stop_at_phases_out_of_order) {
+TEST_F(Frames, StopAtPhasesOutOfOrder) {
   ShownView<Page> shown(empty);
   auto with_element = [&](auto f) {
     return [&shown, f] {
@@ -152,7 +152,7 @@ TEST_F(Frames, stop_at_phases_out_of_order) {
                "attempted to dereference an ArenaRef after its Arena was cleared");
 }
 
-TEST_F(Frames, can_hold_thousands_of_elements_inside_each_other) {
+TEST_F(Frames, CanHoldThousandsOfElementsInsideEachOther) {
   ShownView<Page> shown([](Window&, App&) -> AnyElement {
     Div* inner = &div().size(1).bg(red);
     for (int i = 0; i < 3000; ++i) inner = &div().pl(0.01f).child(*inner);
@@ -161,7 +161,7 @@ TEST_F(Frames, can_hold_thousands_of_elements_inside_each_other) {
   EXPECT_EQ(shown.seen(), "quad 30,0 1x1 #ff0000\n");
 }
 
-TEST_F(Frames, tell_who_has_got_the_focus_and_who_lost_it) {
+TEST_F(Frames, TellWhoHasGotTheFocusAndWhoLostIt) {
   std::optional<FocusHandle> outer, inner;
   bool shows_inner = true;
   ShownView<Page> shown([&](Window&, App& app) -> AnyElement {
@@ -200,7 +200,7 @@ TEST_F(Frames, tell_who_has_got_the_focus_and_who_lost_it) {
   EXPECT_EQ(log, "lost 0>0 ");
 }
 
-TEST_F(Frames, follow_the_window) {
+TEST_F(Frames, FollowTheWindow) {
   Size size;
   ShownView<Page> shown([&](Window& window, App&) {
     size = window.viewport_size();
@@ -228,7 +228,7 @@ TEST_F(Frames, follow_the_window) {
             WindowAppearance::Dark);
 }
 
-TEST_F(Frames, end_with_the_window) {
+TEST_F(Frames, EndWithTheWindow) {
   ShownView<Page> shown(empty);
   bool may_close = false;
   shown.with_window([&](Window& window, App&) {
@@ -248,7 +248,7 @@ TEST_F(Frames, end_with_the_window) {
   EXPECT_TRUE(callbacks->on_input(KeyPress{}).propagate);
 }
 
-TEST_F(Frames, need_a_window_that_the_system_opens) {
+TEST_F(Frames, NeedAWindowThatTheSystemOpens) {
   auto platform = std::make_shared<FakePlatform>();
   auto app = App::create(platform);
   platform->open_window_error = "no display";

@@ -113,7 +113,7 @@ class Keyboard : public testing::Test {
   ShownView<Editor> shown;
 };
 
-TEST_F(Keyboard, types_into_the_focused_field) {
+TEST_F(Keyboard, TypesIntoTheFocusedField) {
   shown.type("a");
   EXPECT_EQ(text(), "a");
   EXPECT_EQ(read_log(), "before key ");
@@ -123,7 +123,7 @@ TEST_F(Keyboard, types_into_the_focused_field) {
   EXPECT_EQ(text(), "a");
 }
 
-TEST_F(Keyboard, a_binding_beats_the_text_field_where_it_holds) {
+TEST_F(Keyboard, ABindingBeatsTheTextFieldWhereItHolds) {
   shown.type("w");
   EXPECT_EQ(read_log(), "field-saves ");
   shown.type("q");
@@ -135,7 +135,7 @@ TEST_F(Keyboard, a_binding_beats_the_text_field_where_it_holds) {
   EXPECT_EQ(text(), "q");
 }
 
-TEST_F(Keyboard, a_command_goes_outwards_until_somebody_handles_it) {
+TEST_F(Keyboard, ACommandGoesOutwardsUntilSomebodyHandlesIt) {
   shown.type("ctrl-s");
   EXPECT_EQ(read_log(), "field-saves ");
   shown.update([](Editor& self, auto&) { self.passes_actions_on = true; });
@@ -156,7 +156,7 @@ TEST_F(Keyboard, a_command_goes_outwards_until_somebody_handles_it) {
   EXPECT_EQ(read_log(), "box-quits ");
 }
 
-TEST_F(Keyboard, waits_for_the_rest_of_a_longer_binding) {
+TEST_F(Keyboard, WaitsForTheRestOfALongerBinding) {
   int changes = 0;
   Subscription subscription = shown.with_window([&](Window& window, App&) {
     return window.observe_pending_input([&](Window&, App&) { return ++changes, true; });
@@ -177,7 +177,7 @@ TEST_F(Keyboard, waits_for_the_rest_of_a_longer_binding) {
   EXPECT_EQ(text(), "x");
 }
 
-TEST_F(Keyboard, delivers_what_it_held_back_after_a_second) {
+TEST_F(Keyboard, DeliversWhatItHeldBackAfterASecond) {
   shown.app->bind_keys({KeyBinding::create("j k", Save{}).value()});
   shown.type("j");
   EXPECT_EQ(text(), "");
@@ -193,7 +193,7 @@ TEST_F(Keyboard, delivers_what_it_held_back_after_a_second) {
   EXPECT_EQ(text(), "j");
 }
 
-TEST_F(Keyboard, keeps_the_keys_of_a_composition) {
+TEST_F(Keyboard, KeepsTheKeysOfAComposition) {
   TextInputHandler* field = shown.system->input_handler.get();
   ASSERT_NE(field, nullptr);
   field->set_composition(std::nullopt, "ni", std::nullopt);
@@ -206,7 +206,7 @@ TEST_F(Keyboard, keeps_the_keys_of_a_composition) {
   EXPECT_EQ(shown.system->input_handler->composition_bounds({0, 1}), (Bounds{{0, 0}, {10, 10}}));
 }
 
-TEST_F(Keyboard, a_modifier_alone_is_a_key_of_its_own) {
+TEST_F(Keyboard, AModifierAloneIsAKeyOfItsOwn) {
   shown.app->bind_keys({KeyBinding::create("shift", Save{}).value()});
   auto hold = [&](Modifiers modifiers) { shown.input(ModifierChange{.modifiers = modifiers}); };
   hold({.shift = true});
@@ -223,7 +223,7 @@ TEST_F(Keyboard, a_modifier_alone_is_a_key_of_its_own) {
   EXPECT_EQ(read_log(), "modifiers before key modifiers modifiers modifiers modifiers ");
 }
 
-TEST_F(Keyboard, observers_hear_what_became_of_a_key) {
+TEST_F(Keyboard, ObserversHearWhatBecameOfAKey) {
   std::string heard;
   shown.app->keystroke_observers
       .insert([&](const KeystrokeEvent& event, Window&, App&) {
@@ -256,7 +256,7 @@ TEST_F(Keyboard, observers_hear_what_became_of_a_key) {
   EXPECT_EQ(read_log(), "");
 }
 
-TEST_F(Keyboard, a_press_finds_what_changed_before_it) {
+TEST_F(Keyboard, APressFindsWhatChangedBeforeIt) {
   // The key belongs to the box, though no frame has been drawn since.
   focus(&Editor::box);
   shown.system->input(KeyPress{.keystroke = Keystroke::parse("q").value()});

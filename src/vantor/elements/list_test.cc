@@ -66,7 +66,7 @@ class Lists : public testing::Test {
 
 // ---- Rows that are all alike ----
 
-TEST_F(Lists, uniform_ones_make_only_the_rows_on_screen) {
+TEST_F(Lists, UniformOnesMakeOnlyTheRowsOnScreen) {
   UniformListScrollHandle handle;
   show([&](EntityContext<Rows>& cx) {
     return AnyElement(uniform_list("rows", 1'000'000, Rows::make(cx)).h(50).track_scroll(handle));
@@ -88,7 +88,7 @@ TEST_F(Lists, uniform_ones_make_only_the_rows_on_screen) {
   EXPECT_LT(shown->update([](Rows& self, auto&) { return self.made; }), 100u);
 }
 
-TEST_F(Lists, uniform_ones_stay_even_however_far_they_reach) {
+TEST_F(Lists, UniformOnesStayEvenHoweverFarTheyReach) {
   UniformListScrollHandle handle;
   show([&](EntityContext<Rows>& cx) {
     return AnyElement(uniform_list("rows", 1'000'000, Rows::make(cx)).h(50).track_scroll(handle));
@@ -98,7 +98,7 @@ TEST_F(Lists, uniform_ones_stay_even_however_far_they_reach) {
             "900001@-1 900002@22 900003@45 ");
 }
 
-TEST_F(Lists, uniform_ones_have_padding_and_may_stand_on_their_head) {
+TEST_F(Lists, UniformOnesHavePaddingAndMayStandOnTheirHead) {
   UniformListScrollHandle handle;
   handle.set_flipped(true);
   show([&](EntityContext<Rows>& cx) {
@@ -115,7 +115,7 @@ TEST_F(Lists, uniform_ones_have_padding_and_may_stand_on_their_head) {
   EXPECT_EQ(rows_after([&] { handle.scroll_to_item(0, ScrollStrategy::Top); }), "0@30 1@10 2@-10 ");
 }
 
-TEST_F(Lists, uniform_ones_without_rows_or_height_show_nothing) {
+TEST_F(Lists, UniformOnesWithoutRowsOrHeightShowNothing) {
   for (size_t count : {0, 5}) {
     show([&](EntityContext<Rows>& cx) {
       return AnyElement(uniform_list("rows", count, Rows::make(cx)).h(50));
@@ -127,7 +127,7 @@ TEST_F(Lists, uniform_ones_without_rows_or_height_show_nothing) {
 
 // ---- Rows of any height ----
 
-TEST_F(Lists, keep_their_row_while_those_above_change) {
+TEST_F(Lists, KeepTheirRowWhileThoseAboveChange) {
   ListState state(100, ListAlignment::Top, 30);
   show([&](EntityContext<Rows>& cx) { return AnyElement(list(state, Rows::make(cx)).h(50)); });
   shown->update(
@@ -154,7 +154,7 @@ TEST_F(Lists, keep_their_row_while_those_above_change) {
   EXPECT_EQ(rows_after([] {}), "94@0 95@20 ");  // the end, at the lower edge
 }
 
-TEST_F(Lists, that_begin_at_the_bottom_stay_there) {
+TEST_F(Lists, ThatBeginAtTheBottomStayThere) {
   ListState state(3, ListAlignment::Bottom, 30);
   show([&](EntityContext<Rows>& cx) { return AnyElement(list(state, Rows::make(cx)).h(100)); });
   EXPECT_EQ(rows(), "0@40 1@60 2@80 ");
@@ -168,7 +168,7 @@ TEST_F(Lists, that_begin_at_the_bottom_stay_there) {
   EXPECT_EQ(rows_after([&] { state.splice(8, 8, 1); }), "4@0 5@20 6@40 7@60 8@80 ");
 }
 
-TEST_F(Lists, scroll_through_rows_that_nobody_has_seen) {
+TEST_F(Lists, ScrollThroughRowsThatNobodyHasSeen) {
   for (float overdraw : {0, 200}) {
     ListState state(1000, ListAlignment::Top, overdraw);
     show([&](EntityContext<Rows>& cx) { return AnyElement(list(state, Rows::make(cx)).h(40)); });
@@ -187,7 +187,7 @@ TEST_F(Lists, scroll_through_rows_that_nobody_has_seen) {
   }
 }
 
-TEST_F(Lists, go_on_with_the_next_row_when_the_first_one_shrinks) {
+TEST_F(Lists, GoOnWithTheNextRowWhenTheFirstOneShrinks) {
   ListState state(50, ListAlignment::Top, 100);
   show([&](EntityContext<Rows>& cx) { return AnyElement(list(state, Rows::make(cx)).h(60)); });
   auto set_height = [&](float height) {
@@ -202,7 +202,7 @@ TEST_F(Lists, go_on_with_the_next_row_when_the_first_one_shrinks) {
   EXPECT_EQ(rows(), "5@-10 6@10 7@30 8@50 ");
 }
 
-TEST_F(Lists, begin_at_the_start_when_their_first_rows_come) {
+TEST_F(Lists, BeginAtTheStartWhenTheirFirstRowsCome) {
   ListState state(0, ListAlignment::Top, 100);
   show([&](EntityContext<Rows>& cx) { return AnyElement(list(state, Rows::make(cx)).h(40)); });
   EXPECT_EQ(rows(), "");
@@ -212,7 +212,7 @@ TEST_F(Lists, begin_at_the_start_when_their_first_rows_come) {
   EXPECT_EQ(rows_after([&] { state.splice(0, 0, 30); }), "0@0 1@20 ");
 }
 
-TEST_F(Lists, can_be_as_large_as_their_rows) {
+TEST_F(Lists, CanBeAsLargeAsTheirRows) {
   size_t count = 3;
   std::optional<ListState> state;
   show([&](EntityContext<Rows>& cx) {
@@ -229,7 +229,7 @@ TEST_F(Lists, can_be_as_large_as_their_rows) {
   EXPECT_EQ(rows(), "1@-10 2@10 3@30 4@50 5@70 6@90 7@92 ");
 }
 
-TEST_F(Lists, with_a_border_can_be_scrolled_to_their_end) {
+TEST_F(Lists, WithABorderCanBeScrolledToTheirEnd) {
   show([&](EntityContext<Rows>& cx) {
     return AnyElement(uniform_list("rows", 10, Rows::make(cx)).h(68).border(4));
   });
@@ -237,7 +237,7 @@ TEST_F(Lists, with_a_border_can_be_scrolled_to_their_end) {
   EXPECT_EQ(rows(), "7@4 8@24 9@44 ");
 }
 
-TEST_F(Lists, scroll_to_what_asks_to_be_seen) {
+TEST_F(Lists, ScrollToWhatAsksToBeSeen) {
   ListState state(50, ListAlignment::Top, 30);
   std::optional<size_t> wanted;
   show([&](EntityContext<Rows>&) {
@@ -260,7 +260,7 @@ TEST_F(Lists, scroll_to_what_asks_to_be_seen) {
   EXPECT_EQ(rows_after([&] { wanted = 0; }), "0@0 1@20 2@40 ");
 }
 
-TEST_F(Lists, keep_the_row_with_the_focus) {
+TEST_F(Lists, KeepTheRowWithTheFocus) {
   ListState state(50, ListAlignment::Top, 0);
   std::optional<FocusHandle> handle;
   std::string log;
@@ -282,7 +282,7 @@ TEST_F(Lists, keep_the_row_with_the_focus) {
   EXPECT_EQ(log, "key ");
 }
 
-TEST_F(Lists, know_a_row_by_its_name_wherever_it_goes) {
+TEST_F(Lists, KnowARowByItsNameWhereverItGoes) {
   std::vector<size_t> names(50);
   std::iota(names.begin(), names.end(), 0);
   std::string log;
@@ -323,7 +323,7 @@ TEST_F(Lists, know_a_row_by_its_name_wherever_it_goes) {
 
 // ---- What is known of rows ----
 
-TEST(RowSizes, know_as_much_as_a_plain_list_would) {
+TEST(RowSizes, KnowAsMuchAsAPlainListWould) {
   std::mt19937 random(7);
   auto below = [&](size_t end) { return std::uniform_int_distribution<size_t>(0, end)(random); };
   std::vector<std::optional<Size>> plain;

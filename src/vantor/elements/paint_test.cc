@@ -27,7 +27,7 @@ std::vector<RenderGlyphParams> glyphs_of(const ShownView<Painting>& shown) {
   return glyphs;
 }
 
-TEST(Painting, has_a_picture_for_each_quarter_of_a_pixel_that_a_glyph_begins_at) {
+TEST(Painting, HasAPictureForEachQuarterOfAPixelThatAGlyphBeginsAt) {
   struct Case {
     Point place;
     int variant;
@@ -49,7 +49,7 @@ TEST(Painting, has_a_picture_for_each_quarter_of_a_pixel_that_a_glyph_begins_at)
   }
 }
 
-TEST(Painting, sets_accents_at_their_height) {
+TEST(Painting, SetsAccentsAtTheirHeight) {
   const LineLayout layout{
       .font_size = 10,
       .width = 5,
@@ -63,7 +63,7 @@ TEST(Painting, sets_accents_at_their_height) {
   EXPECT_EQ(shown.seen(), "text 10,28 A\ntext 10,25 `\n");
 }
 
-TEST(Painting, forgets_glyphs_that_nobody_shows) {
+TEST(Painting, ForgetsGlyphsThatNobodyShows) {
   uint32_t first = 0x4E00;
   ShownView<Painting> shown([&](Window& window) {
     for (uint32_t i = 0; i < 300; ++i)
@@ -82,7 +82,7 @@ TEST(Painting, forgets_glyphs_that_nobody_shows) {
   EXPECT_EQ(shown.system->atlas->builds, builds);
 }
 
-TEST(Painting, scales_clips_and_fades) {
+TEST(Painting, ScalesClipsAndFades) {
   auto image = RenderImage::create({{{2, 2}, std::vector<uint8_t>(16)}});
   ShownView<Painting> shown([&](Window& window) {
     Scoped clip = window.clip_to({{0, 0}, {50, 50}});

@@ -65,7 +65,7 @@ class Prompts : public testing::Test {
   ShownView<Page> shown;
 };
 
-TEST_F(Prompts, are_shown_by_the_system_where_it_can) {
+TEST_F(Prompts, AreShownByTheSystemWhereItCan) {
   shown.system->shows_prompts = true;
   auto answer = ask("Sure?", {"Ok", "Cancel"});
   EXPECT_FALSE(shown.with_window([](Window& window, App&) { return window.has_prompt(); }));
@@ -75,7 +75,7 @@ TEST_F(Prompts, are_shown_by_the_system_where_it_can) {
   EXPECT_EQ(answer.recv(), 1u);
 }
 
-TEST_F(Prompts, keep_the_window_behind_them_from_all_input) {
+TEST_F(Prompts, KeepTheWindowBehindThemFromAllInput) {
   auto answer = ask("Sure?", {"Yes", "No"});
   EXPECT_FALSE(page_has_focus());
   shown.press({5, 5});
@@ -94,7 +94,7 @@ TEST_F(Prompts, keep_the_window_behind_them_from_all_input) {
   EXPECT_EQ(read_log(), "key ");
 }
 
-TEST_F(Prompts, keep_the_keys_from_what_opens_behind_them) {
+TEST_F(Prompts, KeepTheKeysFromWhatOpensBehindThem) {
   auto answer = ask("Sure?", {"Yes", "Cancel"});
   FocusHandle sheet = shown.update([](Page& page, auto& cx) {
     page.shows_sheet = true;
@@ -108,7 +108,7 @@ TEST_F(Prompts, keep_the_keys_from_what_opens_behind_them) {
   EXPECT_TRUE(shown.with_window([&](Window& window, App&) { return window.is_focused(sheet); }));
 }
 
-TEST_F(Prompts, are_answered_by_the_keyboard) {
+TEST_F(Prompts, AreAnsweredByTheKeyboard) {
   auto answer = ask("Sure?", {"Yes", "No"});
   shown.type("tab");
   shown.type("enter");
@@ -124,7 +124,7 @@ TEST_F(Prompts, are_answered_by_the_keyboard) {
   EXPECT_TRUE(page_has_focus());
 }
 
-TEST_F(Prompts, a_second_one_takes_the_place_of_the_first) {
+TEST_F(Prompts, ASecondOneTakesThePlaceOfTheFirst) {
   auto first = ask("One?", {"Yes"});
   auto second = ask("Two?", {"Yes"});
   EXPECT_EQ(first.recv().error(), base::ChannelStatus::Closed);
@@ -134,7 +134,7 @@ TEST_F(Prompts, a_second_one_takes_the_place_of_the_first) {
   EXPECT_TRUE(page_has_focus());
 }
 
-TEST_F(Prompts, can_be_the_applications_own) {
+TEST_F(Prompts, CanBeTheApplicationsOwn) {
   const std::string title = "The application's own way to ask: ";
   set_prompt_builder(
       [title](const PromptRequest& request, PromptHandle handle, Window& window, App& app) {

@@ -24,7 +24,7 @@ std::string seen(std::function<AnyElement()> content) {
   return ShownView<Page>(std::move(content)).seen();
 }
 
-TEST(Text, wraps_cuts_and_aligns) {
+TEST(Text, WrapsCutsAndAligns) {
   struct Case {
     const char* name;
     std::function<AnyElement()> content;
@@ -60,7 +60,7 @@ TEST(Text, wraps_cuts_and_aligns) {
   for (const Case& c : cases) EXPECT_EQ(seen(c.content), c.seen) << c.name;
 }
 
-TEST(Text, highlights_stretches) {
+TEST(Text, HighlightsStretches) {
   EXPECT_EQ(seen([]() -> AnyElement {
               return text("abcdef")
                   .highlight(2, 4,
@@ -73,7 +73,7 @@ TEST(Text, highlights_stretches) {
             "text 0,16 abcdef\n");
 }
 
-TEST(Text, an_underline_goes_on_in_the_next_line_and_ends_with_it) {
+TEST(Text, AnUnderlineGoesOnInTheNextLineAndEndsWithIt) {
   // The last line is narrower and stands further right: its end is its own.
   EXPECT_EQ(seen([]() -> AnyElement {
               return div().text_align(TextAlign::Right).underline().child("aaaaaaaa bb");
@@ -84,7 +84,7 @@ TEST(Text, an_underline_goes_on_in_the_next_line_and_ends_with_it) {
             "text 80,36 bb\n");
 }
 
-TEST(Text, tells_where_its_characters_stand) {
+TEST(Text, TellsWhereItsCharactersStand) {
   TextLayout layout;
   ShownView<Page> shown([&]() -> AnyElement { return text("ab\ncd").track_layout(layout); });
   EXPECT_EQ(layout.bounds(), (Bounds{{0, 0}, {100, 40}}));
@@ -98,7 +98,7 @@ TEST(Text, tells_where_its_characters_stand) {
   EXPECT_DEATH((void)TextLayout().bounds(), "measurement has not been performed");
 }
 
-TEST(Text, is_shaped_once_for_many_frames) {
+TEST(Text, IsShapedOnceForManyFrames) {
   ShownView<Page> shown(
       []() -> AnyElement { return div().truncate().child("a text that is too long"); });
   int layouts = shown.platform->fake_text_system->layouts;

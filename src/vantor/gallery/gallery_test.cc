@@ -34,7 +34,7 @@ class GalleryTest : public testing::Test {
   ShownView<Gallery> shown_;
 };
 
-TEST_F(GalleryTest, turns_pages) {
+TEST_F(GalleryTest, TurnsPages) {
   find("Growing and shrinking");
   shown_.type("ctrl-tab");
   find("Four columns, one cell over two");
@@ -49,7 +49,7 @@ TEST_F(GalleryTest, turns_pages) {
   find("Growing and shrinking");
 }
 
-TEST_F(GalleryTest, composes_text) {
+TEST_F(GalleryTest, ComposesText) {
   show("Keyboard");
   Point field = find("Fields take what is typed, also from an input method") + Point{10, 30};
   shown_.click(field);
@@ -72,7 +72,7 @@ TEST_F(GalleryTest, composes_text) {
   find("Last: hooray");
 }
 
-TEST_F(GalleryTest, asks) {
+TEST_F(GalleryTest, Asks) {
   shown_.system->shows_prompts = false;
   show("Prompts");
   shown_.click(find("Ask"));

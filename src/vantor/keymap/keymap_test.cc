@@ -56,14 +56,14 @@ std::vector<std::string> names(const std::vector<KeyBinding>& bindings) {
 
 const std::vector<KeyContext> in_editor = {{{"Window"}}, {{"Editor"}, {"mode", "full"}}};
 
-TEST(KeyBinding, reads_several_keystrokes) {
+TEST(KeyBinding, ReadsSeveralKeystrokes) {
   EXPECT_EQ(bind(" ctrl-k \t ctrl-c ", Save{}).keystrokes.size(), 2u);
   auto refused = KeyBinding::create("ctrl-k ctrl-x-y", Save{});
   ASSERT_FALSE(refused.has_value());
   EXPECT_EQ(refused.error().keystroke, "ctrl-x-y");
 }
 
-TEST(ContextPredicate, looks_at_the_way_from_the_root) {
+TEST(ContextPredicate, LooksAtTheWayFromTheRoot) {
   struct Case {
     const char* name;
     ContextPredicate predicate;
@@ -89,7 +89,7 @@ TEST(ContextPredicate, looks_at_the_way_from_the_root) {
   }
 }
 
-TEST(Keymap, the_innermost_and_latest_binding_comes_first) {
+TEST(Keymap, TheInnermostAndLatestBindingComesFirst) {
   Keymap keymap;
   keymap.add({bind("ctrl-s", GoTo{1}, context_is("Editor")), bind("ctrl-s", Find{}),
               bind("ctrl-s", Save{}, context_is("Window"))});
@@ -100,7 +100,7 @@ TEST(Keymap, the_innermost_and_latest_binding_comes_first) {
   EXPECT_THAT(names(match.bindings), ElementsAre("test::Find"));
 }
 
-TEST(Keymap, no_action_unbinds) {
+TEST(Keymap, NoActionUnbinds) {
   Keymap keymap;
   keymap.add({bind("ctrl-s", Save{}), bind("ctrl-k ctrl-c", Find{})});
   EXPECT_TRUE(keymap.bindings_for_input(keys({"ctrl-k"}), {}).pending);
@@ -117,7 +117,7 @@ TEST(Keymap, no_action_unbinds) {
               ElementsAre("test::Find"));
 }
 
-TEST(Keymap, a_press_matches_by_its_character_or_by_its_key) {
+TEST(Keymap, APressMatchesByItsCharacterOrByItsKey) {
   Keystroke one{{.shift = true}, "1", "!"};
   Keystroke a{{.shift = true}, "a", "A"};
   struct Case {
@@ -135,7 +135,7 @@ TEST(Keymap, a_press_matches_by_its_character_or_by_its_key) {
   }
 }
 
-TEST(KeyDispatchTree, an_unfinished_series_is_held_back_and_replayed) {
+TEST(KeyDispatchTree, AnUnfinishedSeriesIsHeldBackAndReplayed) {
   Keymap keymap;
   keymap.add({bind("ctrl-k", Find{}), bind("ctrl-k ctrl-c", Save{})});
   KeyDispatchTree tree;
@@ -157,7 +157,7 @@ TEST(KeyDispatchTree, an_unfinished_series_is_held_back_and_replayed) {
   EXPECT_THAT(other.bindings, IsEmpty());
 }
 
-TEST(KeyDispatchTree, knows_the_way_to_the_focus) {
+TEST(KeyDispatchTree, KnowsTheWayToTheFocus) {
   constexpr FocusId outer{1, 1}, inner{2, 1}, unknown{3, 1};
   constexpr EntityId view{7, 1};
   KeyDispatchTree tree;
@@ -191,7 +191,7 @@ TEST(KeyDispatchTree, knows_the_way_to_the_focus) {
   EXPECT_EQ(tree.node_for_focus(outer), root);
 }
 
-TEST(KeyDispatchTree, reused_nodes_keep_their_shape_and_their_listeners) {
+TEST(KeyDispatchTree, ReusedNodesKeepTheirShapeAndTheirListeners) {
   App app;
   Window window;
   std::string log;
@@ -228,7 +228,7 @@ TEST(KeyDispatchTree, reused_nodes_keep_their_shape_and_their_listeners) {
   EXPECT_EQ(log, "save save again key ");
 }
 
-TEST(ActionRegistry, finds_actions_by_name) {
+TEST(ActionRegistry, FindsActionsByName) {
   ActionRegistry registry;
   registry.add<GoTo>({.deprecated_aliases = {"test::Jump"}, .deprecation_message = "use GoTo"});
   EXPECT_EQ(registry.build("test::Jump", json::Value(7)).value(), UiAction(GoTo{7}));

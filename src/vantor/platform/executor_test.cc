@@ -38,7 +38,7 @@ Future<int> twice(BackgroundExecutor background, int number) {
   co_return 2 * co_await background.spawn([number] { return number; });
 }
 
-TEST_F(Tasks, a_task_awaits_others_and_gives_its_value) {
+TEST_F(Tasks, ATaskAwaitsOthersAndGivesItsValue) {
   TaskHandle<int> sum = foreground.spawn([this]() -> Future<int> {
     int a = co_await twice(background, 10);
     TaskHandle<int> b = foreground.spawn(twice(background, 1));
@@ -54,7 +54,7 @@ TEST_F(Tasks, a_task_awaits_others_and_gives_its_value) {
   EXPECT_EQ(result, 22);
 }
 
-TEST_F(Tasks, captured_values_live_as_long_as_the_task) {
+TEST_F(Tasks, CapturedValuesLiveAsLongAsTheTask) {
   {
     std::string text = "a text that is too long for the short string buffer";
     foreground
@@ -70,7 +70,7 @@ TEST_F(Tasks, captured_values_live_as_long_as_the_task) {
   EXPECT_EQ(log.size(), 51u);
 }
 
-TEST_F(Tasks, dropping_a_handle_destroys_the_coroutine_on_the_next_step) {
+TEST_F(Tasks, DroppingAHandleDestroysTheCoroutineOnTheNextStep) {
   auto body = [this, tracer = Tracer(&log)]() -> Future<void> {
     log += "begin ";
     co_await background.timer(1s);
@@ -91,7 +91,7 @@ TEST_F(Tasks, dropping_a_handle_destroys_the_coroutine_on_the_next_step) {
   EXPECT_EQ(log, "begin ~");
 }
 
-TEST_F(Tasks, a_task_may_drop_its_own_handle) {
+TEST_F(Tasks, ATaskMayDropItsOwnHandle) {
   TaskHandle<void> task;
   task = foreground.spawn([this, &task]() -> Future<void> {
     task = {};
@@ -103,7 +103,7 @@ TEST_F(Tasks, a_task_may_drop_its_own_handle) {
   EXPECT_EQ(log, "on");
 }
 
-TEST_F(Tasks, work_runs_in_order_and_a_woken_task_goes_to_the_back) {
+TEST_F(Tasks, WorkRunsInOrderAndAWokenTaskGoesToTheBack) {
   auto [sender, receiver] = base::channel<int>(base::unbounded);
   foreground
       .spawn([this, receiver = std::move(receiver)]() -> Future<void> {
@@ -123,7 +123,7 @@ TEST_F(Tasks, work_runs_in_order_and_a_woken_task_goes_to_the_back) {
   EXPECT_EQ(log, "12xclosed");
 }
 
-TEST_F(Tasks, timers_end_in_the_order_of_their_time) {
+TEST_F(Tasks, TimersEndInTheOrderOfTheirTime) {
   for (int delay : {30, 10, 20}) {
     foreground
         .spawn([this, delay]() -> Future<void> {
@@ -137,7 +137,7 @@ TEST_F(Tasks, timers_end_in_the_order_of_their_time) {
   EXPECT_TRUE(background.timer(0ms).is_finished());
 }
 
-TEST_F(Tasks, a_background_job_hears_that_nobody_wants_it) {
+TEST_F(Tasks, ABackgroundJobHearsThatNobodyWantsIt) {
   TaskHandle<void> job = background.spawn(
       [this](std::stop_token stop) { log += stop.stop_requested() ? "stopped" : "ran"; });
   job = {};
@@ -148,7 +148,7 @@ TEST_F(Tasks, a_background_job_hears_that_nobody_wants_it) {
   EXPECT_EQ(log, "ran");
 }
 
-TEST_F(Tasks, many_threads_send_to_one_task) {
+TEST_F(Tasks, ManyThreadsSendToOneTask) {
   auto [sender, receiver] = base::channel<int>(base::unbounded);
   int sum = 0;
   foreground
@@ -172,7 +172,7 @@ TEST_F(Tasks, many_threads_send_to_one_task) {
   EXPECT_EQ(sum, 4000);
 }
 
-TEST_F(Tasks, broken_promises_stop_the_process) {
+TEST_F(Tasks, BrokenPromisesStopTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_DEATH(
       {

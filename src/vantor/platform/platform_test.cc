@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(PlatformDisplay, a_window_without_a_place_is_centred) {
+TEST(PlatformDisplay, AWindowWithoutAPlaceIsCentred) {
   PlatformDisplay small{.bounds = {{0, 0}, {1280, 720}}};
   PlatformDisplay large{.display_id = 1, .bounds = {{1280, 0}, {2560, 1440}}};
   EXPECT_EQ(small.default_bounds(), small.bounds);
@@ -26,7 +26,7 @@ TEST(PlatformDisplay, a_window_without_a_place_is_centred) {
   EXPECT_EQ(centered({}, {}), (Bounds{{0, 0}, {1000, 680}}));
 }
 
-TEST(FramePacing, frames_follow_the_cap_and_the_refresh) {
+TEST(FramePacing, FramesFollowTheCapAndTheRefresh) {
   set_frame_rate_cap(250);
   EXPECT_EQ(paced_frame_interval({}), 10ms);
   set_frame_rate_cap(0);
@@ -47,13 +47,13 @@ TEST(FramePacing, frames_follow_the_cap_and_the_refresh) {
   EXPECT_EQ(mark.get(), Instant());
 }
 
-TEST(PromptAnswer, has_its_kind_by_its_label) {
+TEST(PromptAnswer, HasItsKindByItsLabel) {
   EXPECT_EQ(PromptAnswer::from_label("Ok").kind, PromptAnswer::Kind::Ok);
   EXPECT_EQ(PromptAnswer::from_label("OK").kind, PromptAnswer::Kind::Other);
   EXPECT_EQ(PromptAnswer::from_label("Cancel").kind, PromptAnswer::Kind::Cancel);
 }
 
-TEST(PlatformKey, is_known_only_while_its_message_is_handled) {
+TEST(PlatformKey, IsKnownOnlyWhileItsMessageIsHandled) {
   {
     PlatformKeyScope scope({PlatformKey::Kind::VirtualKey, 86, {.control = true}});
     EXPECT_EQ(last_platform_key().code, 86u);
@@ -61,7 +61,7 @@ TEST(PlatformKey, is_known_only_while_its_message_is_handled) {
   EXPECT_EQ(last_platform_key().kind, PlatformKey::Kind::None);
 }
 
-TEST(FakePlatform, runs_until_the_work_before_the_quit_is_done) {
+TEST(FakePlatform, RunsUntilTheWorkBeforeTheQuitIsDone) {
   FakePlatform platform;
   std::string log;
   platform.callbacks.on_quit = [&] { log += "quit"; };
@@ -73,7 +73,7 @@ TEST(FakePlatform, runs_until_the_work_before_the_quit_is_done) {
   EXPECT_EQ(log, "first quit");
 }
 
-TEST(FakePlatform, shapes_text_with_fixed_advances) {
+TEST(FakePlatform, ShapesTextWithFixedAdvances) {
   FakeTextSystem text;
   FontId font = text.font_id({}).value();
   LineLayout line = text.layout_line("a端b", 10, std::vector<FontRun>{{5, font}});

@@ -22,7 +22,7 @@ class KeyPresent : public testing::Test {
   void SetUp() override { EXPECT_EQ(read(), KeyPresentTrace::header); }
 };
 
-TEST_F(KeyPresent, a_key_is_followed_from_its_message_to_the_screen) {
+TEST_F(KeyPresent, AKeyIsFollowedFromItsMessageToTheScreen) {
   trace.note_key_message(3, start + 10ms);
   trace.note_char_message(start + 11ms);  // keeps the key's own time
   trace.note_input(start + 12ms);
@@ -34,7 +34,7 @@ TEST_F(KeyPresent, a_key_is_followed_from_its_message_to_the_screen) {
   EXPECT_EQ(read(), "1,1010.000,3,2.000,10.000,11.000,16.000,,\n");
 }
 
-TEST_F(KeyPresent, what_never_shows_is_written_after_two_seconds) {
+TEST_F(KeyPresent, WhatNeverShowsIsWrittenAfterTwoSeconds) {
   trace.note_key_message(0, start);
   trace.note_input(start + 2s);  // the message is too old to be this input's
   trace.mark_presented(start + 3s);
@@ -47,7 +47,7 @@ TEST_F(KeyPresent, what_never_shows_is_written_after_two_seconds) {
   EXPECT_EQ(read(), "2,6000.000,,,,,,,\n");
 }
 
-TEST(Traces, are_switched_on_by_the_environment) {
+TEST(Traces, AreSwitchedOnByTheEnvironment) {
   testing::TempFolder folder;
   testing::write_file(folder / "keys", "old");
   setenv("ONDREL_TRACE_KEY_PRESENT", (folder / "keys").c_str(), 1);
@@ -68,7 +68,7 @@ TEST(Traces, are_switched_on_by_the_environment) {
   EXPECT_EQ(testing::read_file(folder / "presents"), "16.6670\n");
 }
 
-TEST(LogTarget, names_the_module) {
+TEST(LogTarget, NamesTheModule) {
   EXPECT_EQ(log_target_of("/home/me/corvel/src/vantor/app/flush.cc"), "vantor::app::flush");
   EXPECT_EQ(log_target_of("..\\src\\vantor\\app.cc"), "vantor::app");
   EXPECT_EQ(log_target_of("flush.cc"), "");

@@ -36,7 +36,7 @@ class Atlas : public testing::Test {
   int built = 0;
 };
 
-TEST_F(Atlas, a_picture_is_made_once_and_found_again) {
+TEST_F(Atlas, APictureIsMadeOnceAndFoundAgain) {
   AtlasTile tile = **insert(SvgKey{"icon.svg", {5, 3}}, {5, 3});
   EXPECT_EQ(tile.bounds.size, (DeviceSize{5, 3}));
   EXPECT_EQ(*insert(SvgKey{"icon.svg", {5, 3}}, {5, 3}), tile);
@@ -47,7 +47,7 @@ TEST_F(Atlas, a_picture_is_made_once_and_found_again) {
   EXPECT_EQ(*atlas.get_or_insert_with(ImageKey{1, 0}, nothing), std::nullopt);
 }
 
-TEST_F(Atlas, pixels_can_be_replaced_by_as_many) {
+TEST_F(Atlas, PixelsCanBeReplacedByAsMany) {
   AtlasKey key = MaskKey{1, 0, 1};
   AtlasTile tile = **insert(key, {4, 2});
   std::vector<uint8_t> others{1, 2, 3, 4, 5, 6, 7, 8};
@@ -60,7 +60,7 @@ TEST_F(Atlas, pixels_can_be_replaced_by_as_many) {
   EXPECT_EQ(refused.error().text, "an update of 7 bytes for a tile of 8");
 }
 
-TEST_F(Atlas, a_picture_with_too_few_bytes_is_refused_and_forgotten) {
+TEST_F(Atlas, APictureWithTooFewBytesIsRefusedAndForgotten) {
   AtlasKey key = ImageKey{3, 0};
   ASSERT_FALSE(insert(key, {4, 4})) << "16 bytes where colours take 64";
   auto right = atlas.get_or_insert_with(
@@ -68,7 +68,7 @@ TEST_F(Atlas, a_picture_with_too_few_bytes_is_refused_and_forgotten) {
   EXPECT_TRUE(right && *right);
 }
 
-TEST_F(Atlas, textures_grow_with_what_is_large_and_go_when_they_are_empty) {
+TEST_F(Atlas, TexturesGrowWithWhatIsLargeAndGoWhenTheyAreEmpty) {
   AtlasTile wide = **insert(MaskKey{1, 0, 1}, {2000, 50});
   EXPECT_EQ(atlas.texture(wide.texture_id)->width(), 2000u);
   EXPECT_EQ(atlas.texture(wide.texture_id)->height(), 1024u);
@@ -81,7 +81,7 @@ TEST_F(Atlas, textures_grow_with_what_is_large_and_go_when_they_are_empty) {
   EXPECT_EQ((**insert(MaskKey{4, 0, 1}, {1000, 1000})).texture_id.index, 0u) << "its place is free";
 }
 
-TEST_F(Atlas, a_lost_device_voids_all_tiles) {
+TEST_F(Atlas, ALostDeviceVoidsAllTiles) {
   insert(MaskKey{1, 0, 1}, {4, 4}).value();
   uint64_t before = atlas.generation();
   atlas.handle_device_lost(devices());
@@ -90,7 +90,7 @@ TEST_F(Atlas, a_lost_device_voids_all_tiles) {
   EXPECT_EQ(built, 2);
 }
 
-TEST(RectAllocator, never_gives_a_place_twice_and_uses_what_was_freed) {
+TEST(RectAllocator, NeverGivesAPlaceTwiceAndUsesWhatWasFreed) {
   constexpr DeviceSize size{1024, 1024};
   RectAllocator allocator(size);
   std::mt19937 random(3);

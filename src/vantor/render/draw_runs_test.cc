@@ -7,7 +7,7 @@
 namespace vantor {
 namespace {
 
-TEST(DrawRuns, change_the_shader_only_where_that_saves_enough) {
+TEST(DrawRuns, ChangeTheShaderOnlyWhereThatSavesEnough) {
   struct Case {
     const char* name;
     std::vector<std::pair<uint8_t, float>> records;  // effort and pixels
@@ -32,7 +32,7 @@ TEST(DrawRuns, change_the_shader_only_where_that_saves_enough) {
   }
 }
 
-TEST(QuadPieces, a_large_rounded_quad_has_a_plain_middle) {
+TEST(QuadPieces, ALargeRoundedQuadHasAPlainMiddle) {
   Quad quad{.bounds = {{10.5f, 20}, {600, 400}},
             .content_mask = {{0, 0}, {1000, 300}},
             .background = Hsla(0, 0, 0.5f, 1),
@@ -55,7 +55,7 @@ TEST(QuadPieces, a_large_rounded_quad_has_a_plain_middle) {
                                    DrawRun{3, 1, static_cast<uint8_t>(QuadEffort::Opaque)}));
 }
 
-TEST(QuadPieces, large_glass_on_an_empty_picture_hides_nothing) {
+TEST(QuadPieces, LargeGlassOnAnEmptyPictureHidesNothing) {
   constexpr Bounds window{{0, 0}, {1000, 1000}};
   auto glass = [&](const Bounds& bounds) {
     return Quad{.bounds = bounds, .content_mask = window, .background = Hsla(0, 0, 0.5f, 0.5f)};

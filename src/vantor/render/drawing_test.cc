@@ -145,7 +145,7 @@ class Drawing : public testing::TestWithParam<float> {
 };
 INSTANTIATE_TEST_SUITE_P(, Drawing, testing::Values(1, 1.5f));
 
-TEST_P(Drawing, quads) {
+TEST_P(Drawing, Quads) {
   expect_drawn("quads", {200, 120}, [&] {
     quad({.bounds = {{8, 8}, {40, 24}}, .background = blue});
     quad({.bounds = {{56, 8}, {40, 24}},
@@ -190,7 +190,7 @@ TEST_P(Drawing, quads) {
   });
 }
 
-TEST_P(Drawing, shadows_lines_and_sprites) {
+TEST_P(Drawing, ShadowsLinesAndSprites) {
   expect_drawn("shadows_lines_and_sprites", {200, 120}, [&] {
     quad({.bounds = {{0, 0}, {96, 120}}, .background = paper});
     for (auto [left, radius, blur] : {std::tuple(12, 6, 4), {60, 10, 2}}) {
@@ -217,7 +217,7 @@ TEST_P(Drawing, shadows_lines_and_sprites) {
   });
 }
 
-TEST_P(Drawing, everything_is_clipped) {
+TEST_P(Drawing, EverythingIsClipped) {
   expect_drawn("everything_is_clipped", {120, 80}, [&] {
     clip_ = {{20, 10}, {80, 60}};
     quad({.bounds = {{0, 0}, {60, 40}}, .corner_radii = Corners::all(10), .background = blue});
@@ -241,7 +241,7 @@ TEST_P(Drawing, everything_is_clipped) {
   });
 }
 
-TEST_P(Drawing, glass) {
+TEST_P(Drawing, Glass) {
   expect_drawn("glass", {160, 100}, [&] {
     for (int i = 0; i < 9; ++i)
       glyph({6 + static_cast<float>(i) * 17, 8}, 14,
@@ -274,7 +274,7 @@ TEST_P(Drawing, glass) {
   });
 }
 
-TEST(Quads, look_the_same_whatever_is_drawn_with_them) {
+TEST(Quads, LookTheSameWhateverIsDrawnWithThem) {
   GpuDevices devices = create_gpu_devices().value();
   auto drawn_with = [&](const Quad& other) {
     auto renderer = create_window_renderer(devices, {}).value();

@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(BufferCapacity, grows_at_once_and_shrinks_after_a_quiet_half_minute) {
+TEST(BufferCapacity, GrowsAtOnceAndShrinksAfterAQuietHalfMinute) {
   BufferCapacity capacity(64);
   Instant start{};
   auto need = [&](uint64_t records, Duration at) {
@@ -29,7 +29,7 @@ TEST(BufferCapacity, grows_at_once_and_shrinks_after_a_quiet_half_minute) {
   EXPECT_EQ(need(1, 121s), 64u) << "the floor";
 }
 
-TEST(WindowTextures, go_when_no_frame_has_used_them_for_ten_seconds) {
+TEST(WindowTextures, GoWhenNoFrameHasUsedThemForTenSeconds) {
   GpuDevices device = create_gpu_devices().value();
   Instant start{};
   WindowTextures textures(false);

@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(RefreshInterval, makes_the_best_of_what_the_compositor_tells) {
+TEST(RefreshInterval, MakesTheBestOfWhatTheCompositorTells) {
   struct Case {
     base::Result<CompositionTiming> timing;
     Duration interval;
@@ -31,7 +31,7 @@ TEST(RefreshInterval, makes_the_best_of_what_the_compositor_tells) {
               c.interval);
 }
 
-TEST(RedrawPacer, paints_when_asked_and_now_and_then_otherwise) {
+TEST(RedrawPacer, PaintsWhenAskedAndNowAndThenOtherwise) {
   constexpr Duration refresh = 6944us;  // 144 Hz: a frame lasts two refreshes
   Instant now = std::chrono::steady_clock::now();
   frame_pacing.last_input.set(now - 10s);
@@ -87,7 +87,7 @@ struct TiredDriver : gpu::Driver {
   std::vector<gpu::Adapter> asked;
 };
 
-TEST(VsyncProvider, brings_back_a_lost_device) {
+TEST(VsyncProvider, BringsBackALostDevice) {
   GpuDevices lost = create_gpu_devices().value();
   platform::ManualClock clock;
   FakeHost host(clock);
@@ -107,7 +107,7 @@ TEST(VsyncProvider, brings_back_a_lost_device) {
   EXPECT_EQ(clock.now() - start, 6 * 16'666us + 350ms + 2 * 100ms + 200ms);
 }
 
-TEST(GpuDevices, prefer_the_card_unless_told_otherwise) {
+TEST(GpuDevices, PreferTheCardUnlessToldOtherwise) {
   using enum gpu::Adapter;
   struct Case {
     const char* forced;
@@ -131,7 +131,7 @@ TEST(GpuDevices, prefer_the_card_unless_told_otherwise) {
   EXPECT_THAT(create_gpu_devices().error().text, testing::HasSubstr("No Direct3D 11 compatible"));
 }
 
-TEST(PresentPacing, keeps_to_the_ticks_of_the_test_stand) {
+TEST(PresentPacing, KeepsToTheTicksOfTheTestStand) {
   constexpr Duration tick{1'000'000'000 / 60};
   platform::ManualClock clock;
   StandPresent stand;
@@ -145,7 +145,7 @@ TEST(PresentPacing, keeps_to_the_ticks_of_the_test_stand) {
       << "never much closer than a tick";
 }
 
-TEST(GpuTimer, measures_frames_and_limits_their_marks) {
+TEST(GpuTimer, MeasuresFramesAndLimitsTheirMarks) {
   setenv("ONDREL_PERF", "", 1);  // read when the statistics are first asked for
   GpuDevices device = create_gpu_devices().value();
   gpu::Context& context = device->context();

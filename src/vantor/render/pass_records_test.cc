@@ -13,7 +13,7 @@ namespace {
 using gpu::Box;
 using testing::ElementsAre;
 
-TEST(PostRecords, effects_are_packed_for_the_shaders) {
+TEST(PostRecords, EffectsArePackedForTheShaders) {
   PostRegion region{.bounds = {{1, 2}, {3, 4}},
                     .scale = 2,
                     .effects = {.chrome = {1, 0.5f, 0, 0.5f},
@@ -34,7 +34,7 @@ TEST(PostRecords, effects_are_packed_for_the_shaders) {
   EXPECT_EQ(sprite.role_ok[3], 0) << "the roles aren't lit";
 }
 
-TEST(PostRecords, only_blocks_near_the_region_are_looked_at) {
+TEST(PostRecords, OnlyBlocksNearTheRegionAreLookedAt) {
   PostRegion region{.bounds = {{100, 80}, {60, 30}}, .scale = 1, .effects = {}};
   EXPECT_EQ(read_back_box(region, 1000, 500), (Box{68, 48, 192, 142}));
   std::optional<PostGates> gates = post_gates_of(region, 1000, 500);
@@ -56,7 +56,7 @@ std::array<PathVertex, 3> triangle(Point a, Point b, Point c) {
   return {{{a, {}, {}}, {b, {}, {}}, {c, {}, {}}}};
 }
 
-TEST(PathCells, only_what_triangles_touch_is_cleared_and_copied) {
+TEST(PathCells, OnlyWhatTrianglesTouchIsClearedAndCopied) {
   const Bounds window{{0, 0}, {100, 40}};
   PathCellIndex cells;
   cells.reset(100, 40, false);
@@ -82,7 +82,7 @@ TEST(PathCells, only_what_triangles_touch_is_cleared_and_copied) {
   EXPECT_THAT(cells.rects(), ElementsAre(Box{0, 0, 100, 16}, Box{0, 16, 100, 20}));
 }
 
-TEST(MeshBox, holds_the_corners_that_can_be_seen) {
+TEST(MeshBox, HoldsTheCornersThatCanBeSeen) {
   auto mesh = [](std::vector<MeshVertex> vertices) {
     return Mesh{.vertices = std::make_shared<const std::vector<MeshVertex>>(std::move(vertices)),
                 .bounds = {{10, 20}, {100, 50}},

@@ -28,7 +28,7 @@ void paint(Scene& scene, SpriteAtlas& atlas, const Hsla& color) {
   scene.finish();
 }
 
-TEST(WindowRenderer, goes_on_after_the_device_was_lost_while_it_drew) {
+TEST(WindowRenderer, GoesOnAfterTheDeviceWasLostWhileItDrew) {
   gpu::ScreenWindow window(width, height, 32);
   GpuDevices devices = create_gpu_devices().value();
   auto renderer = create_window_renderer(devices, {.window = window.id(), .glass = true}).value();
@@ -67,7 +67,7 @@ struct StubbornDriver : gpu::Driver {
   int refusals = 0;
 };
 
-TEST(WindowRenderer, is_opaque_where_glass_cannot_be_had) {
+TEST(WindowRenderer, IsOpaqueWhereGlassCannotBeHad) {
   GpuDevices devices = create_gpu_devices().value();
   gpu::ScreenWindow no_room(width, height, 24);
   EXPECT_FALSE(create_window_renderer(devices, {.window = no_room.id(), .glass = true})
@@ -87,7 +87,7 @@ TEST(WindowRenderer, is_opaque_where_glass_cannot_be_had) {
   EXPECT_THAT(refused.error().text, testing::StartsWith("Creating DirectX renderer: "));
 }
 
-TEST(WindowRenderer, tries_again_when_a_replacement_fails_at_first) {
+TEST(WindowRenderer, TriesAgainWhenAReplacementFailsAtFirst) {
   gpu::ScreenWindow window(width, height, 32);
   GpuDevices devices = create_gpu_devices().value();
   auto renderer = create_window_renderer(devices, {.window = window.id()}).value();

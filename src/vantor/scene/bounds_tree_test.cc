@@ -10,7 +10,7 @@ namespace {
 
 using enum PrimitiveKind;
 
-TEST(BoundsTree, what_overlaps_comes_later_unless_its_kind_is_drawn_later_anyway) {
+TEST(BoundsTree, WhatOverlapsComesLaterUnlessItsKindIsDrawnLaterAnyway) {
   struct Case {
     PrimitiveKind below;
     PrimitiveKind kind;
@@ -30,7 +30,7 @@ TEST(BoundsTree, what_overlaps_comes_later_unless_its_kind_is_drawn_later_anyway
   }
 }
 
-TEST(BoundsTree, touching_is_no_overlap) {
+TEST(BoundsTree, TouchingIsNoOverlap) {
   BoundsTree tree;
   EXPECT_EQ(tree.insert({{0, 0}, {10, 10}}, Quad, Quad), 1u);
   EXPECT_EQ(tree.insert({{10, 0}, {10, 10}}, Shadow, Shadow), 1u);
@@ -38,7 +38,7 @@ TEST(BoundsTree, touching_is_no_overlap) {
   EXPECT_EQ(tree.insert({{9, 9}, {2, 2}}, Shadow, Shadow), 2u);
 }
 
-TEST(BoundsTree, thousands_of_rectangles_get_the_orders_that_comparing_all_gives) {
+TEST(BoundsTree, ThousandsOfRectanglesGetTheOrdersThatComparingAllGives) {
   struct Inserted {
     Bounds bounds;
     uint32_t order;

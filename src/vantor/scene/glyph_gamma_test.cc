@@ -7,7 +7,7 @@
 namespace vantor {
 namespace {
 
-TEST(GlyphGamma, stays_within_what_the_table_knows) {
+TEST(GlyphGamma, StaysWithinWhatTheTableKnows) {
   constexpr float odd = 4 * 65536.0f / 65025;
   struct Case {
     TextRenderingParameters wanted;

@@ -59,7 +59,7 @@ std::string drawn(const Scene& scene) {
   return text;
 }
 
-TEST(Scene, is_drawn_in_batches_of_one_kind_and_texture) {
+TEST(Scene, IsDrawnInBatchesOfOneKindAndTexture) {
   Scene scene;
   scene.insert_quad(quad({{0, 0}, {90, 90}}));
   scene.insert_monochrome_sprite(glyph({{1, 0}, {5, 5}}));
@@ -77,7 +77,7 @@ TEST(Scene, is_drawn_in_batches_of_one_kind_and_texture) {
             "Shadow 2 | Quad 3");
 }
 
-TEST(Scene, what_cannot_be_seen_leaves_no_trace) {
+TEST(Scene, WhatCannotBeSeenLeavesNoTrace) {
   Scene scene;
   scene.push_layer();
   scene.insert_quad(quad({{200, 0}, {10, 10}}));
@@ -93,7 +93,7 @@ TEST(Scene, what_cannot_be_seen_leaves_no_trace) {
   EXPECT_EQ(drawn(scene), "Shadow -10 | MonochromeSprite -20");
 }
 
-TEST(Scene, a_layer_is_drawn_as_a_whole) {
+TEST(Scene, ALayerIsDrawnAsAWhole) {
   Scene scene;
   scene.insert_monochrome_sprite(glyph({{0, 0}, {10, 10}}));
   // Only the first of these overlaps the glyph, and yet all come later.
@@ -120,14 +120,14 @@ void paint_nested_layers(Scene& scene) {
   scene.pop_layer();
 }
 
-TEST(Scene, inner_layers_are_drawn_over_all_of_the_outer_one) {
+TEST(Scene, InnerLayersAreDrawnOverAllOfTheOuterOne) {
   Scene scene;
   paint_nested_layers(scene);
   scene.finish();
   EXPECT_EQ(drawn(scene), "Shadow 5 | Quad 1 4 2 | Path 3");
 }
 
-TEST(Scene, a_range_of_the_last_frame_can_be_painted_again) {
+TEST(Scene, ARangeOfTheLastFrameCanBePaintedAgain) {
   Scene last;
   last.insert_quad(quad({{90, 0}, {5, 5}}));
   size_t start = last.paint_position();
@@ -153,7 +153,7 @@ TEST(Scene, a_range_of_the_last_frame_can_be_painted_again) {
       << "while the last frame was " << expected;
 }
 
-TEST(Scene, replaying_half_a_group_of_layers_is_a_bug) {
+TEST(Scene, ReplayingHalfAGroupOfLayersIsABug) {
   Scene last;
   last.push_layer();
   last.push_layer();

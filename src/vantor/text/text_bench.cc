@@ -1,6 +1,7 @@
 // What a frame pays for text that the last one showed, too: a look-up a line.
 // `allocations` must be 0.
 #include <benchmark/benchmark.h>
+#include <fmt/format.h>
 
 #include "testing/allocations.h"
 #include "vantor/platform/fake/fake_text_system.h"

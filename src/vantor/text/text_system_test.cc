@@ -77,7 +77,7 @@ struct Text : testing::Test {
 
 // ---- Fonts ----
 
-TEST_F(Text, takes_the_first_fallback_for_a_missing_font_and_asks_once) {
+TEST_F(Text, TakesTheFirstFallbackForAMissingFontAndAsksOnce) {
   platform->fake.missing_families = {"Missing", "Missing too"};
   FontId fallback = shared->resolve_font({.family = "Missing"});
   EXPECT_EQ(fallback, shared->font_id({.family = "Brought along"}));
@@ -93,7 +93,7 @@ TEST_F(Text, takes_the_first_fallback_for_a_missing_font_and_asks_once) {
                "failed to resolve font 'Gone' or any of the fallbacks: Missing, Gone");
 }
 
-TEST_F(Text, remembers_bounds_unless_they_failed) {
+TEST_F(Text, RemembersBoundsUnlessTheyFailed) {
   RenderGlyphParams glyph{.glyph_id = {'a'}, .font_size = 10};
   platform->fails = true;
   EXPECT_FALSE(shared->raster_bounds(glyph));
@@ -113,7 +113,7 @@ TEST_F(Text, remembers_bounds_unless_they_failed) {
 
 // ---- Frames ----
 
-TEST_F(Text, shapes_a_line_again_only_after_a_frame_without_it) {
+TEST_F(Text, ShapesALineAgainOnlyAfterAFrameWithoutIt) {
   const LineLayout* first = line("a");
   EXPECT_EQ(line("a"), first);
   EXPECT_EQ(window.layout_index().lines_index, 1u);
@@ -125,7 +125,7 @@ TEST_F(Text, shapes_a_line_again_only_after_a_frame_without_it) {
   EXPECT_EQ(platform->fake.layouts, 2);
 }
 
-TEST_F(Text, keeps_the_lines_of_a_part_that_is_not_drawn_again) {
+TEST_F(Text, KeepsTheLinesOfAPartThatIsNotDrawnAgain) {
   line("before");
   LineLayoutIndex start = window.layout_index();
   line("a");
@@ -150,7 +150,7 @@ TEST_F(Text, keeps_the_lines_of_a_part_that_is_not_drawn_again) {
   EXPECT_DEATH(window.reuse_layouts({}, {.lines_index = 4}), "lines 0 to 4 of a frame that had 3");
 }
 
-TEST_F(Text, does_not_remember_a_failure) {
+TEST_F(Text, DoesNotRememberAFailure) {
   platform->fails = true;
   EXPECT_EQ(line("a")->width, 0);
   std::vector<WrappedLine> lines;
@@ -165,7 +165,7 @@ TEST_F(Text, does_not_remember_a_failure) {
 
 // ---- Lines ----
 
-TEST_F(Text, tells_lines_apart_by_all_that_they_depend_on) {
+TEST_F(Text, TellsLinesApartByAllThatTheyDependOn) {
   const LineLayout* plain = line("ab");
   TextRun whole{.len = 2};
   TextRun halves[] = {{.len = 1}, {.len = 1, .color = white}};
@@ -176,7 +176,7 @@ TEST_F(Text, tells_lines_apart_by_all_that_they_depend_on) {
   EXPECT_EQ(line("ab", {.color = white}), plain);
 }
 
-TEST_F(Text, joins_runs_that_look_alike) {
+TEST_F(Text, JoinsRunsThatLookAlike) {
   constexpr UnderlineStyle thin{.thickness = 1};
   constexpr UnderlineStyle thick{.thickness = 2};
   TextRun runs[] = {{.len = 1},
@@ -193,7 +193,7 @@ TEST_F(Text, joins_runs_that_look_alike) {
   EXPECT_THAT(fonts, ElementsAre(3, 1, 1));  // a background doesn't part glyphs
 }
 
-TEST_F(Text, puts_characters_into_columns) {
+TEST_F(Text, PutsCharactersIntoColumns) {
   platform->has_accents = true;
   for (std::string_view text : {"abc", "ябв"}) {
     TextRun run{.len = text.size()};

@@ -37,7 +37,7 @@ std::string shown(const std::vector<WrappedLine>& lines) {
   return all;
 }
 
-TEST_F(Wrapping, breaks_lines) {
+TEST_F(Wrapping, BreaksLines) {
   struct Case {
     const char* name;
     std::string_view text;
@@ -65,14 +65,14 @@ TEST_F(Wrapping, breaks_lines) {
   for (const Case& c : cases) EXPECT_EQ(shown(wrap(c.text, c.width, c.clamp)), c.lines) << c.name;
 }
 
-TEST_F(Wrapping, is_remembered_with_what_was_left_of_the_clamp) {
+TEST_F(Wrapping, IsRememberedWithWhatWasLeftOfTheClamp) {
   EXPECT_EQ(shown(wrap("a b c d", 9, 2)), "a |b c d");
   EXPECT_EQ(shown(wrap("a b c d", 9)), "a |b |c |d");
   EXPECT_EQ(shown(wrap("a b c d", 9, 3)), "a |b |c d");
   EXPECT_EQ(platform->layouts, 1);
 }
 
-TEST_F(Wrapping, shares_runs_between_paragraphs_without_their_line_feed) {
+TEST_F(Wrapping, SharesRunsBetweenParagraphsWithoutTheirLineFeed) {
   TextRun runs[] = {{.len = 4, .color = white}, {.len = 0}, {.len = 3, .font = {.weight = 700}}};
   std::vector<WrappedLine> lines;
   text_system.shape_text("ab\ncdef", 10, runs, {}, {}, lines);
@@ -87,7 +87,7 @@ TEST_F(Wrapping, shares_runs_between_paragraphs_without_their_line_feed) {
   EXPECT_EQ(lines[1].layout->unwrapped_layout->runs.size(), 2u);
 }
 
-TEST_F(Wrapping, finds_places_in_wrapped_lines) {
+TEST_F(Wrapping, FindsPlacesInWrappedLines) {
   std::vector<WrappedLine> lines = wrap("one two three", 35);  // "one two |three"
   const WrappedLineLayout& layout = *lines[0].layout;
   EXPECT_EQ(layout.width(), 35);
@@ -120,7 +120,7 @@ TEST_F(Wrapping, finds_places_in_wrapped_lines) {
   }
 }
 
-TEST_F(Wrapping, truncates_a_line_with_its_runs) {
+TEST_F(Wrapping, TruncatesALineWithItsRuns) {
   struct Case {
     std::string_view text;
     float width;
@@ -145,7 +145,7 @@ TEST_F(Wrapping, truncates_a_line_with_its_runs) {
   }
 }
 
-TEST_F(Wrapping, keeps_together_what_is_drawn_as_one) {
+TEST_F(Wrapping, KeepsTogetherWhatIsDrawnAsOne) {
   // Three times a letter with an accent, as fonts draw it: two glyphs for three bytes.
   const std::string_view text = "e\u0301e\u0301e\u0301";
   LineLayout layout{.width = 15, .runs = {{}}, .len = text.size()};
@@ -164,7 +164,7 @@ TEST_F(Wrapping, keeps_together_what_is_drawn_as_one) {
   EXPECT_EQ(wrapper->truncate_line(text, layout, 14, "…", runs), "e\u0301…");
 }
 
-TEST_F(Wrapping, measures_each_character_once) {
+TEST_F(Wrapping, MeasuresEachCharacterOnce) {
   text_system.line_wrapper({}, 10)->width_for_char('a');
   text_system.line_wrapper({}, 10)->width_for_char('a');
   EXPECT_EQ(platform->layouts, 1);

@@ -21,7 +21,7 @@ struct Tracer {
   }
 };
 
-TEST(Arena, destroys_in_the_order_of_allocation) {
+TEST(Arena, DestroysInTheOrderOfAllocation) {
   std::string log;
   Arena arena;
   for (const char* name : {"a", "b", "c"}) arena.alloc(Tracer(&log, name));
@@ -32,7 +32,7 @@ TEST(Arena, destroys_in_the_order_of_allocation) {
   EXPECT_EQ(log, "abc");
 }
 
-TEST(Arena, keeps_its_chunks_and_fills_them_to_the_end) {
+TEST(Arena, KeepsItsChunksAndFillsThemToTheEnd) {
   using Half = std::array<char, 32>;
   Arena arena(64);
   for (int frame = 0; frame < 3; ++frame) {
@@ -48,7 +48,7 @@ TEST(Arena, keeps_its_chunks_and_fills_them_to_the_end) {
   EXPECT_EQ(reinterpret_cast<uintptr_t>(&*other.alloc(Wide{})) % 64, 0u);
 }
 
-TEST(Arena, a_function_can_move_on_to_the_next_frame) {
+TEST(Arena, AFunctionCanMoveOnToTheNextFrame) {
   Arena old_frame, new_frame;
   ArenaFunction<std::string(int)> greet(
       old_frame, [name = std::string("somebody with a rather long name")](int n) {
@@ -59,7 +59,7 @@ TEST(Arena, a_function_can_move_on_to_the_next_frame) {
   EXPECT_EQ(kept(7), "somebody with a rather long name7");
 }
 
-TEST(Arena, misuse_stops_the_process) {
+TEST(Arena, MisuseStopsTheProcess) {
   Arena arena(64);
   ArenaRef<int> stale = arena.alloc(1);
   arena.clear();
@@ -83,7 +83,7 @@ TEST(Arena, misuse_stops_the_process) {
       "while it was being cleared");
 }
 
-TEST(SlotMap, an_old_id_never_finds_a_new_entry) {
+TEST(SlotMap, AnOldIdNeverFindsANewEntry) {
   SlotMap<std::string, EntityId> map;
   EntityId first = map.emplace("first");
   EntityId other = map.emplace("other");

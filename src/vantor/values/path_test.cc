@@ -26,7 +26,7 @@ Path polygon(PathBuilder builder, std::vector<Point> points, bool closed) {
   return builder.build().value();
 }
 
-TEST(PathBuilder, fills_exactly_the_outline) {
+TEST(PathBuilder, FillsExactlyTheOutline) {
   Path square = polygon(PathBuilder::new_fill(), {{10, 10}, {20, 10}, {20, 20}, {10, 20}}, true);
   EXPECT_NEAR(area(square), 100, 1e-4);
   EXPECT_EQ(square.bounds, (Bounds{{10, 10}, {10, 10}}));
@@ -39,7 +39,7 @@ TEST(PathBuilder, fills_exactly_the_outline) {
               50, 1e-4);
 }
 
-TEST(PathBuilder, an_inner_piece_cuts_a_hole) {
+TEST(PathBuilder, AnInnerPieceCutsAHole) {
   PathBuilder frame = PathBuilder::new_fill();
   for (float inset : {0.0f, 2.0f}) {
     frame.move_to({inset, inset});
@@ -51,7 +51,7 @@ TEST(PathBuilder, an_inner_piece_cuts_a_hole) {
   EXPECT_NEAR(area(frame.build().value()), 100 - 36, 1e-4);
 }
 
-TEST(PathBuilder, a_stroke_has_butt_ends_and_no_darker_joints) {
+TEST(PathBuilder, AStrokeHasButtEndsAndNoDarkerJoints) {
   EXPECT_NEAR(area(polygon(PathBuilder::new_stroke(2), {{0, 0}, {10, 0}}, false)), 20, 1e-4);
   // A right angle: the outer corner is square, the inner one is covered once.
   Path corner = polygon(PathBuilder::new_stroke(2), {{0, 0}, {10, 0}, {10, 10}}, false);
@@ -64,7 +64,7 @@ TEST(PathBuilder, a_stroke_has_butt_ends_and_no_darker_joints) {
               80, 1e-3);
 }
 
-TEST(PathBuilder, a_sharp_turn_is_cut_off) {
+TEST(PathBuilder, ASharpTurnIsCutOff) {
   Path spike = polygon(PathBuilder::new_stroke(2), {{0, 0}, {10, 0}, {0, 0.5f}}, false);
   EXPECT_LE(spike.bounds.right(), 11.1f);
   // Straight back along the same line.
@@ -72,7 +72,7 @@ TEST(PathBuilder, a_sharp_turn_is_cut_off) {
   EXPECT_LE(back.bounds.right(), 11.1f);
 }
 
-TEST(PathBuilder, pieces_without_a_line_draw_nothing) {
+TEST(PathBuilder, PiecesWithoutALineDrawNothing) {
   PathBuilder builder = PathBuilder::new_stroke(1);
   builder.move_to({5, 5});
   builder.line_to({5, 5});
@@ -83,7 +83,7 @@ TEST(PathBuilder, pieces_without_a_line_draw_nothing) {
   EXPECT_FALSE(builder.build().has_value());
 }
 
-TEST(PathBuilder, after_closing_a_line_goes_on_from_the_start) {
+TEST(PathBuilder, AfterClosingALineGoesOnFromTheStart) {
   PathBuilder builder = PathBuilder::new_stroke(1);
   builder.move_to({0, 0});
   builder.line_to({10, 0});

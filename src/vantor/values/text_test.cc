@@ -18,7 +18,7 @@ struct GoTo {
   friend bool operator==(const GoTo&, const GoTo&) = default;
 };
 
-TEST(UiAction, equals_the_same_command_with_the_same_data) {
+TEST(UiAction, EqualsTheSameCommandWithTheSameData) {
   UiAction go = GoTo{7};
   EXPECT_EQ(go, UiAction(GoTo{7}));
   EXPECT_NE(go, UiAction(GoTo{8}));
@@ -28,12 +28,12 @@ TEST(UiAction, equals_the_same_command_with_the_same_data) {
   EXPECT_EQ(go.name(), "test::GoTo");
 }
 
-TEST(TypeId, knows_the_full_name) {
+TEST(TypeId, KnowsTheFullName) {
   EXPECT_EQ(type_id<UiAction>->name, "vantor::UiAction");
   EXPECT_NE(type_id<int>, type_id<const int>);
 }
 
-TEST(Font, equal_descriptions_hash_alike) {
+TEST(Font, EqualDescriptionsHashAlike) {
   Font plain{.family = "Lilex", .features = {{"liga", 0}}};
   Font same{.family = std::string("Lilex"), .features = {{"liga", 0}}};
   Font other{.family = "Lilex", .features = {{"liga", 1}}};
@@ -48,7 +48,7 @@ TEST(Font, equal_descriptions_hash_alike) {
   EXPECT_EQ(keys.size(), 4u);
 }
 
-TEST(LineLayout, finds_characters_and_boundaries) {
+TEST(LineLayout, FindsCharactersAndBoundaries) {
   LineLayout line{.font_size = 10, .width = 30, .len = 4};
   line.runs = {{{}, {{{1}, {0, 0}, 0}, {{2}, {10, 0}, 1}}}, {{}, {{{3}, {20, 0}, 3}}}};
   EXPECT_EQ(line.index_for_x(-5), 0u);

@@ -15,7 +15,7 @@
 namespace vantor {
 namespace {
 
-TEST(Geometry, an_empty_rectangle_adds_nothing_to_a_union) {
+TEST(Geometry, AnEmptyRectangleAddsNothingToAUnion) {
   Bounds box{{10, 20}, {30, 40}};
   Bounds far_line{{-500, -500}, {0, 900}};
   EXPECT_EQ(bounds_union(far_line, box), box);
@@ -23,13 +23,13 @@ TEST(Geometry, an_empty_rectangle_adds_nothing_to_a_union) {
   EXPECT_EQ(bounds_union(box, {{0, 50}, {5, 50}}), (Bounds{{0, 20}, {40, 80}}));
 }
 
-TEST(Geometry, rectangles_apart_intersect_in_a_negative_size) {
+TEST(Geometry, RectanglesApartIntersectInANegativeSize) {
   Bounds common = Bounds{{0, 0}, {10, 10}}.intersect({{30, 2}, {5, 5}});
   EXPECT_EQ(common, (Bounds{{30, 2}, {-20, 5}}));
   EXPECT_TRUE(common.is_empty());
 }
 
-TEST(Geometry, floats_are_ordered_totally) {
+TEST(Geometry, FloatsAreOrderedTotally) {
   const float nan = std::numeric_limits<float>::quiet_NaN();
   const float inf = std::numeric_limits<float>::infinity();
   const float rising[] = {-nan, -inf, -1.5f, -0.0f, 0.0f, 1.5f, inf, nan};
@@ -39,14 +39,14 @@ TEST(Geometry, floats_are_ordered_totally) {
   }
 }
 
-TEST(Geometry, a_turned_rectangle_is_held_by_its_box) {
+TEST(Geometry, ATurnedRectangleIsHeldByItsBox) {
   Bounds box{{0, 0}, {4, 2}};
   TransformationMatrix quarter_turn{{{0, -1}, {1, 0}}, {10, 0}};
   EXPECT_EQ(quarter_turn.transformed_bounding_box(box), (Bounds{{8, 0}, {2, 4}}));
   EXPECT_EQ(TransformationMatrix{}.transformed_bounding_box(box), box);
 }
 
-TEST(Color, converts_between_rgb_and_hsl) {
+TEST(Color, ConvertsBetweenRgbAndHsl) {
   struct Case {
     Rgba rgba;
     Hsla hsla;
@@ -76,7 +76,7 @@ TEST(Color, converts_between_rgb_and_hsl) {
   EXPECT_EQ(color_from_rgba_hex(0xFFFFFF00), (Rgba{1, 1, 1, 0}));
 }
 
-TEST(Color, a_blend_keeps_the_alpha_of_what_lies_below) {
+TEST(Color, ABlendKeepsTheAlphaOfWhatLiesBelow) {
   Hsla half_black{0, 0, 0, 0.5f};
   Hsla mixed = Hsla(white).blend(half_black);
   EXPECT_FLOAT_EQ(mixed.lightness, 0.5f);
@@ -85,12 +85,12 @@ TEST(Color, a_blend_keeps_the_alpha_of_what_lies_below) {
   EXPECT_EQ(Hsla(white).blend(black), black);
 }
 
-TEST(Color, total_equality_tells_zeros_apart) {
+TEST(Color, TotalEqualityTellsZerosApart) {
   EXPECT_FALSE(hsla_total_eq({0.0f, 0, 0, 1}, {-0.0f, 0, 0, 1}));
   EXPECT_TRUE(hsla_total_eq({NAN, 0, 0, 1}, {NAN, 0, 0, 1}));
 }
 
-TEST(Keystroke, is_parsed_from_words) {
+TEST(Keystroke, IsParsedFromWords) {
   struct Case {
     const char* text;
     Keystroke expected;
@@ -129,7 +129,7 @@ TEST(Keystroke, is_parsed_from_words) {
   }
 }
 
-TEST(Keystroke, tells_typing_from_commands) {
+TEST(Keystroke, TellsTypingFromCommands) {
   for (const char* text : {"a", "shift-a", "enter", "tab", "space", "f36", "f01", ""})
     EXPECT_TRUE(Keystroke::parse(text)->is_typing_key()) << text;
   for (const char* text :
@@ -137,14 +137,14 @@ TEST(Keystroke, tells_typing_from_commands) {
     EXPECT_FALSE(Keystroke::parse(text)->is_typing_key()) << text;
 }
 
-TEST(ClipboardItem, joins_its_texts) {
+TEST(ClipboardItem, JoinsItsTexts) {
   ClipboardItem item{{ClipboardText{"a", {}}, ClipboardImage{}, ClipboardText{"b", {}}}};
   EXPECT_EQ(item.text(), "ab");
   EXPECT_EQ((ClipboardItem{{ClipboardImage{}}}).text(), std::nullopt);
   EXPECT_EQ(ClipboardItem{}.text(), std::nullopt);
 }
 
-TEST(CaptionRegions, the_topmost_button_is_hit) {
+TEST(CaptionRegions, TheTopmostButtonIsHit) {
   CaptionRegions regions{
       {{CaptionHit::Minimize, {{0, 0}, {20, 10}}}, {CaptionHit::Close, {{10, 0}, {10, 10}}}},
       Bounds{{0, 0}, {100, 10}}};
@@ -155,7 +155,7 @@ TEST(CaptionRegions, the_topmost_button_is_hit) {
   EXPECT_EQ(caption_command(CaptionHit::MaximizeOrRestore, true), CaptionCommand::Restore);
 }
 
-TEST(SharedText, literals_are_not_copied_and_copies_share) {
+TEST(SharedText, LiteralsAreNotCopiedAndCopiesShare) {
   static constexpr const char* literal = "Save";
   SharedText fixed = literal;
   EXPECT_EQ(fixed.view().data(), literal);
@@ -171,7 +171,7 @@ TEST(SharedText, literals_are_not_copied_and_copies_share) {
   EXPECT_EQ(debug_text(second), "\"Save\"");
 }
 
-TEST(DebugText, shows_records_with_what_they_leave_out) {
+TEST(DebugText, ShowsRecordsWithWhatTheyLeaveOut) {
   EXPECT_EQ(debug_text(Point{1, 2.5f}), "Point { x: 1.0, y: 2.5 }");
   EXPECT_EQ(DebugText("Style").skip().finish(), "Style { .. }");
   EXPECT_EQ(DebugText("Style").field("a", "1").skip().finish(), "Style { a: 1, .. }");

@@ -6,7 +6,7 @@
 namespace vantor {
 namespace {
 
-TEST(HitTest, finds_what_lies_under_the_pointer) {
+TEST(HitTest, FindsWhatLiesUnderThePointer) {
   using enum HitboxBehavior;
   const Bounds window{{0, 0}, {100, 100}};
   auto box = [&](uint64_t id, const Bounds& bounds, HitboxBehavior behavior = Normal) {

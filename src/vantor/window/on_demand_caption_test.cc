@@ -5,7 +5,7 @@
 namespace vantor {
 namespace {
 
-TEST(OnDemandCaption, follows_the_window) {
+TEST(OnDemandCaption, FollowsTheWindow) {
   OnDemandCaption caption{.phase = OnDemandCaption::Phase::Close,
                           .state = std::make_shared<CaptionState>(HighContrast{})};
   caption.state->is_shown = true;

@@ -7,7 +7,7 @@ namespace {
 
 const Hsla red = color_from_rgb_hex(0xFF0000);
 
-TEST(Styles, are_refined_field_by_field) {
+TEST(Styles, AreRefinedFieldByField) {
   Style style;
   StyleRefinement base;
   base.padding.top = 4;
@@ -36,7 +36,7 @@ TEST(Styles, are_refined_field_by_field) {
   EXPECT_EQ(text.line_height_in_pixels(16), 16 * 1.618034f);
 }
 
-TEST(Styles, say_what_they_set) {
+TEST(Styles, SayWhatTheySet) {
   StyleRefinement style;
   EXPECT_EQ(debug_text(style), "StyleRefinement { .. }");
   style.display = Display::Flex;
@@ -56,7 +56,7 @@ TEST(Styles, say_what_they_set) {
             "TextStyleRefinement { font_family: Some(\"Fira\"), text_align: Some(Center), .. }");
 }
 
-TEST(Styles, are_laid_out_in_device_pixels) {
+TEST(Styles, AreLaidOutInDevicePixels) {
   Style style;
   style.size = {10, rems(2)};
   style.min_size.width = part(0.5f);

@@ -69,7 +69,7 @@ struct Keeper {
   }
 };
 
-TEST(CachedViews, are_drawn_again_when_something_changes_that_they_painted) {
+TEST(CachedViews, AreDrawnAgainWhenSomethingChangesThatTheyPainted) {
   ShownView<Keeper<Bars>> shown;
   Entity<Bars> bars = shown.update([](auto& keeper, auto&) { return keeper.view; });
   auto widths = [&](float behind, float in_front) {
@@ -91,7 +91,7 @@ TEST(CachedViews, are_drawn_again_when_something_changes_that_they_painted) {
   EXPECT_EQ(shown.seen(), widths(2, 2));
 }
 
-TEST(CachedViews, are_drawn_again_when_something_comes_between_them_and_the_pointer) {
+TEST(CachedViews, AreDrawnAgainWhenSomethingComesBetweenThemAndThePointer) {
   ShownView<Keeper<Lamp>> shown;
   shown.move({10, 10});
   for (bool covers : {true, false}) {
@@ -106,7 +106,7 @@ TEST(CachedViews, are_drawn_again_when_something_comes_between_them_and_the_poin
 
 // ---- Input ----
 
-TEST(FileDrags, end_with_the_window_or_when_the_next_one_comes) {
+TEST(FileDrags, EndWithTheWindowOrWhenTheNextOneComes) {
   struct Basket {
     std::string file;
     AnyElement render(Window&, EntityContext<Basket>& cx) {
@@ -130,7 +130,7 @@ TEST(FileDrags, end_with_the_window_or_when_the_next_one_comes) {
   EXPECT_EQ(shown.update([](Basket& basket, auto&) { return basket.file; }), "new");
 }
 
-TEST(Windows, may_change_the_question_whether_they_may_close_while_it_is_asked) {
+TEST(Windows, MayChangeTheQuestionWhetherTheyMayCloseWhileItIsAsked) {
   ShownView<Empty> shown;
   std::string heard;
   shown.with_window([&](Window& window, App&) {
@@ -174,7 +174,7 @@ struct Form {
   }
 };
 
-TEST(Keys, go_where_those_before_them_have_led) {
+TEST(Keys, GoWhereThoseBeforeThemHaveLed) {
   ShownView<Form> shown;
   shown.app->bind_keys({KeyBinding::create("ctrl-k", Jump{}).value(),
                         KeyBinding::create("ctrl-k ctrl-c", Jump{}).value()});

@@ -39,7 +39,7 @@ std::optional<std::string> digest(const std::optional<headless::ProgramStatus>& 
   return program_digest({*state.string(), status->kind, status->msg, status->app});
 }
 
-AttentionIdentity identify(const PaneInfo& pane, AttentionCode code, std::uint64_t revision) {
+AttentionIdentity identify(const PaneInfo& pane, AttentionCode code, uint64_t revision) {
   AttentionIdentity identity{.signature = attention_signature(pane, code),
                              .program = digest(pane.program_status)};
   if (pane.attention_rev && *pane.attention_rev >= 1 && *pane.attention_rev <= revision)
@@ -49,7 +49,7 @@ AttentionIdentity identify(const PaneInfo& pane, AttentionCode code, std::uint64
 
 }  // namespace
 
-void AttentionState::update(std::string_view instance_uuid, std::uint64_t revision,
+void AttentionState::update(std::string_view instance_uuid, uint64_t revision,
                             const headless::DecodedSnapshot& snapshot) {
   if (instance_uuid_ != instance_uuid) {
     entries_.clear();
@@ -94,7 +94,7 @@ void AttentionState::take_over(const AttentionState& before) {
   }
 }
 
-bool AttentionState::acknowledge(std::string_view pane_id, std::uint64_t open_generation) {
+bool AttentionState::acknowledge(std::string_view pane_id, uint64_t open_generation) {
   auto found = entries_.find(pane_id);
   if (found == entries_.end()) return false;
   AttentionEntry& entry = found->second;

@@ -26,8 +26,8 @@ struct AttentionEntry {
   /// Nobody has looked yet.
   bool open = true;
   /// The update that opened it: what an acknowledgement must name.
-  std::uint64_t open_generation = 0;
-  std::uint64_t seen_generation = 0;
+  uint64_t open_generation = 0;
+  uint64_t seen_generation = 0;
 
   /// A pane that has only finished needs nobody any more once it was seen.
   bool needs_you() const { return open || code != AttentionCode::Done; }
@@ -37,7 +37,7 @@ struct AttentionEntry {
 class AttentionState {
  public:
   /// `instance_uuid` names the session; another one is another brain's.
-  void update(std::string_view instance_uuid, std::uint64_t revision,
+  void update(std::string_view instance_uuid, uint64_t revision,
               const headless::DecodedSnapshot& snapshot);
   /// After changes were missed: calls that the brain doesn't count may be new ones.
   void forget_uncounted();
@@ -47,19 +47,19 @@ class AttentionState {
   /// Does the same for a state that was there before the connection was lost.
   void take_over(const AttentionState& before);
   /// False when it names no open call, or an older one.
-  bool acknowledge(std::string_view pane_id, std::uint64_t open_generation);
+  bool acknowledge(std::string_view pane_id, uint64_t open_generation);
 
   /// Null for a pane that needs nobody.
   const AttentionEntry* find(std::string_view pane_id) const;
   bool empty() const { return entries_.empty(); }
   std::vector<AttentionCall> calls() const;
   struct Counts {
-    std::uint64_t waiting = 0;
+    uint64_t waiting = 0;
     /// Of those, the ones that nobody has looked at.
-    std::uint64_t waiting_new = 0;
+    uint64_t waiting_new = 0;
   };
   Counts count() const;
-  std::uint64_t revision() const { return revision_; }
+  uint64_t revision() const { return revision_; }
 
  private:
   struct Hash : std::hash<std::string_view> {
@@ -67,8 +67,8 @@ class AttentionState {
   };
 
   std::string instance_uuid_;
-  std::uint64_t revision_ = 0;
-  std::uint64_t generation_ = 0;
+  uint64_t revision_ = 0;
+  uint64_t generation_ = 0;
   std::unordered_map<std::string, AttentionEntry, Hash, std::equal_to<>> entries_;
 };
 

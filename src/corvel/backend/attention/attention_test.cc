@@ -67,7 +67,7 @@ TEST(AttentionState, TellsWhoNeedsTheUserAndWhy) {
 TEST(AttentionState, WhatWasSeenStaysSeenUntilThePaneCallsForSomethingElse) {
   AttentionState state;
   state.update("uuid", 5, panes({done}));
-  std::uint64_t stamp = state.find("p")->open_generation;
+  uint64_t stamp = state.find("p")->open_generation;
   EXPECT_FALSE(state.acknowledge("p", stamp + 1));
   EXPECT_TRUE(state.find("p")->needs_you());
   EXPECT_TRUE(state.acknowledge("p", stamp));
@@ -144,7 +144,7 @@ TEST(Receipts, DigestsAreOfCompactJson) {
   EXPECT_EQ(receipts_path("/config", "local", "main", "uuid", ""), std::nullopt);
 }
 
-AttentionReceipt receipt(std::uint64_t at, std::string signature) {
+AttentionReceipt receipt(uint64_t at, std::string signature) {
   return {at, {.signature = std::move(signature)}};
 }
 

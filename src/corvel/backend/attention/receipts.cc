@@ -65,7 +65,7 @@ Result<ReceiptMap> load_receipts(const std::string& path) {
 
 /// What the file holds after a save, made of what it held before.
 static ReceiptMap merge_receipts(ReceiptMap stored, const std::vector<AttentionCall>& calls,
-                                 std::uint64_t revision) {
+                                 uint64_t revision) {
   ReceiptMap merged;
   for (const AttentionCall& call : calls) {
     auto known = stored.extract(receipt_key(call.pane_id));
@@ -83,7 +83,7 @@ static ReceiptMap merge_receipts(ReceiptMap stored, const std::vector<AttentionC
 }
 
 Result<> save_receipts(const std::string& path, const std::vector<AttentionCall>& calls,
-                       std::uint64_t revision) {
+                       uint64_t revision) {
   std::string_view stem = path;
   stem.remove_suffix(std::string_view(".json").size());
   platform::File lock = TRY(open_lock_file(std::string(stem) + ".lock"));
@@ -140,7 +140,7 @@ void ReceiptCatchUp::give_up_oldest() {
 }
 
 void ReceiptCatchUp::apply(const json::Value& delta) {
-  std::optional<std::uint64_t> cursor = std::exchange(cursor_, {});
+  std::optional<uint64_t> cursor = std::exchange(cursor_, {});
   const json::Value* rev = delta.find("rev");
   const json::Value* ops = delta.find("ops");
   if (!cursor || !rev || rev->u64() != *cursor + 1 || !ops || !ops->array()) return;
@@ -151,7 +151,7 @@ void ReceiptCatchUp::apply(const json::Value& delta) {
 }
 
 /// False when it can't be told which pane changed.
-bool ReceiptCatchUp::apply_op(const json::Value& op, std::uint64_t revision) {
+bool ReceiptCatchUp::apply_op(const json::Value& op, uint64_t revision) {
   const std::string* name = op.find_string("op");
   if (!name) return true;
   const json::Value* pane = &op;

@@ -20,7 +20,7 @@ namespace corvel {
 
 struct AttentionIdentity {
   /// The brain's count.
-  std::optional<std::uint64_t> stamp;
+  std::optional<uint64_t> stamp;
   /// Digests of the pane's agent, and of what its program said.
   std::string signature;
   std::optional<std::string> program;
@@ -29,7 +29,7 @@ struct AttentionIdentity {
 
 struct AttentionReceipt {
   /// The session's revision when the user saw the pane.
-  std::uint64_t at = 0;
+  uint64_t at = 0;
   AttentionIdentity identity;
   friend bool operator==(const AttentionReceipt&, const AttentionReceipt&) = default;
 };
@@ -69,7 +69,7 @@ struct AttentionCall {
 };
 /// Other clients save there too: what they know of later revisions stays.
 base::Result<> save_receipts(const std::string& path, const std::vector<AttentionCall>& calls,
-                             std::uint64_t revision);
+                             uint64_t revision);
 
 // ---- What happened since ----
 
@@ -80,7 +80,7 @@ class ReceiptCatchUp {
   explicit ReceiptCatchUp(ReceiptMap& receipts) : receipts_(receipts) { start_over(); }
 
   /// Up to here every change is known. None: no receipt needs it, or a change was missed.
-  std::optional<std::uint64_t> cursor() const { return cursor_; }
+  std::optional<uint64_t> cursor() const { return cursor_; }
   /// Takes one "session.delta".
   void apply(const json::Value& delta);
   /// The changes after the cursor can't be had any more.
@@ -88,10 +88,10 @@ class ReceiptCatchUp {
 
  private:
   void start_over();
-  bool apply_op(const json::Value& op, std::uint64_t revision);
+  bool apply_op(const json::Value& op, uint64_t revision);
 
   ReceiptMap& receipts_;
-  std::optional<std::uint64_t> cursor_;
+  std::optional<uint64_t> cursor_;
 };
 
 }  // namespace corvel

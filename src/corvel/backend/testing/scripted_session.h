@@ -15,7 +15,7 @@ namespace corvel {
 
 /// Spaces with their tabs and panes, all labelled with their ids in capitals. `more` has
 /// further members for a pane's record: {"p", R"({"agent":"claude"})"}.
-json::Value session_state(std::uint64_t revision, std::string_view text,
+json::Value session_state(uint64_t revision, std::string_view text,
                           const std::map<std::string, std::string>& more = {});
 
 /// The client's next request, which must be this one; the process ends otherwise.

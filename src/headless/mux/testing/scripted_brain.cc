@@ -132,7 +132,7 @@ void ScriptedBrain::say_hello(const mux_proto::ServerHello& hello) {
   send(mux_proto::connection_stream, mux_proto::Hello{hello.to_json()});
 }
 
-void ScriptedBrain::send(std::uint32_t stream, const mux_proto::Message& message) {
+void ScriptedBrain::send(uint32_t stream, const mux_proto::Message& message) {
   send_bytes(mux_proto::encode_frame(message, stream));
 }
 
@@ -168,7 +168,7 @@ void ScriptedBrain::limit_unread(size_t bytes) {
   from_client_->set_limit(bytes);
 }
 
-void ScriptedBrain::give_up(std::uint8_t kind) {
+void ScriptedBrain::give_up(uint8_t kind) {
   base::fatal("the client sent no message of kind {}", kind);
 }
 

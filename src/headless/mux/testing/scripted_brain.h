@@ -43,7 +43,7 @@ class ScriptedBrain {
 
   void say_hello(const mux_proto::ServerHello& hello = usual_hello());
   static mux_proto::ServerHello usual_hello();
-  void send(std::uint32_t stream, const mux_proto::Message& message);
+  void send(uint32_t stream, const mux_proto::Message& message);
   void send_bytes(std::string_view bytes);
   /// Waits until the client has taken in what was sent.
   void await_reader();
@@ -55,13 +55,13 @@ class ScriptedBrain {
   /// What the client sent next; none when nothing comes, or it hung up. Points into
   /// memory that the next call reuses.
   struct Received {
-    std::uint32_t stream = 0;
+    uint32_t stream = 0;
     mux_proto::Message message;
   };
   std::optional<Received> next(std::chrono::milliseconds patience = std::chrono::seconds(10));
   /// Skips what is of another kind. `stream` gets the number of the message's stream.
   template <class T>
-  T await(std::uint32_t* stream = nullptr) {
+  T await(uint32_t* stream = nullptr) {
     while (std::optional<Received> received = next()) {
       if (stream) *stream = received->stream;
       if (T* wanted = std::get_if<T>(&received->message)) return std::move(*wanted);
@@ -72,7 +72,7 @@ class ScriptedBrain {
   void limit_unread(size_t bytes);
 
  private:
-  [[noreturn]] static void give_up(std::uint8_t kind);
+  [[noreturn]] static void give_up(uint8_t kind);
 
   std::shared_ptr<MemoryPipe> to_client_;
   std::shared_ptr<MemoryPipe> from_client_;

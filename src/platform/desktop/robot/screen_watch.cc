@@ -37,9 +37,9 @@ class Picture {
   }
   Picture(const Picture&) = delete;
 
-  std::span<const std::uint32_t> take(ScreenPoint corner) {
+  std::span<const uint32_t> take(ScreenPoint corner) {
     XShmGetImage(display_, DefaultRootWindow(display_), image_, corner.x, corner.y, AllPlanes);
-    return {reinterpret_cast<const std::uint32_t*>(image_->data), pixels()};
+    return {reinterpret_cast<const uint32_t*>(image_->data), pixels()};
   }
   int width() const { return image_->width; }
 
@@ -51,7 +51,7 @@ class Picture {
   XImage* image_;
 };
 
-std::uint32_t color_of(std::uint32_t pixel) {
+uint32_t color_of(uint32_t pixel) {
   return pixel & 0xFFFFFF;
 }
 
@@ -83,11 +83,11 @@ static Display* open_display() {
 ScreenWatch::ScreenWatch() : pictures_(std::make_unique<Pictures>(open_display())) {}
 ScreenWatch::~ScreenWatch() = default;
 
-std::optional<ScreenPoint> ScreenWatch::wait_for(std::uint32_t color,
+std::optional<ScreenPoint> ScreenWatch::wait_for(uint32_t color,
                                                  std::chrono::milliseconds at_most) {
   auto deadline = std::chrono::steady_clock::now() + at_most;
   do {
-    std::span<const std::uint32_t> pixels = pictures_->screen->take({});
+    std::span<const uint32_t> pixels = pictures_->screen->take({});
     auto place = std::ranges::find(pixels, color, color_of);
     if (place == pixels.end()) continue;
     auto index = static_cast<int>(place - pixels.begin());
@@ -97,11 +97,11 @@ std::optional<ScreenPoint> ScreenWatch::wait_for(std::uint32_t color,
   return std::nullopt;
 }
 
-int ScreenWatch::count(std::uint32_t color) {
+int ScreenWatch::count(uint32_t color) {
   return static_cast<int>(std::ranges::count(pictures_->screen->take({}), color, color_of));
 }
 
-std::uint32_t ScreenWatch::color_at(ScreenPoint place) {
+uint32_t ScreenWatch::color_at(ScreenPoint place) {
   return color_of(pictures_->pixel->take(place)[0]);
 }
 

@@ -23,10 +23,10 @@ class ScreenWatch {
   ~ScreenWatch();
 
   /// The first pixel of the colour, row by row; none when none comes in time.
-  std::optional<ScreenPoint> wait_for(std::uint32_t color, std::chrono::milliseconds at_most);
+  std::optional<ScreenPoint> wait_for(uint32_t color, std::chrono::milliseconds at_most);
   /// How many pixels have the colour.
-  int count(std::uint32_t color);
-  std::uint32_t color_at(ScreenPoint place);
+  int count(uint32_t color);
+  uint32_t color_at(ScreenPoint place);
 
  private:
   struct Pictures;

@@ -43,7 +43,7 @@ struct TextOnPlatform : testing::Test {
   }
 };
 
-TEST_F(TextOnPlatform, gives_fonts_that_never_change) {
+TEST_F(TextOnPlatform, GivesFontsThatNeverChange) {
   EXPECT_EQ(id(hack), id(hack));
   Font bold = hack;
   bold.weight = 700;
@@ -55,7 +55,7 @@ TEST_F(TextOnPlatform, gives_fonts_that_never_change) {
                "'ss' is no font feature");
 }
 
-TEST_F(TextOnPlatform, takes_the_interface_font_for_an_unknown_one) {
+TEST_F(TextOnPlatform, TakesTheInterfaceFontForAnUnknownOne) {
   errors.clear();
   GlyphId glyph = text_system.glyph_for_char(id({.family = "No Such Font"}), 'a').value();
   EXPECT_EQ(glyph, text_system.glyph_for_char(id({}), 'a'));
@@ -68,12 +68,12 @@ TEST_F(TextOnPlatform, takes_the_interface_font_for_an_unknown_one) {
   EXPECT_THAT(errors, ElementsAre("No matching font found for No Such Font"));
 }
 
-TEST_F(TextOnPlatform, has_a_terminal_font_on_every_machine) {
+TEST_F(TextOnPlatform, HasATerminalFontOnEveryMachine) {
   Font consolas{.family = "Consolas"};
   EXPECT_EQ(em_width(consolas, 'i'), em_width(consolas, 'W'));
 }
 
-TEST_F(TextOnPlatform, places_the_glyphs_of_a_line) {
+TEST_F(TextOnPlatform, PlacesTheGlyphsOfALine) {
   LineLayout line = layout("abc", hack);
   float cell = 10 * em_width(hack, 'a');
   ASSERT_EQ(line.runs.size(), 1u);
@@ -99,7 +99,7 @@ TEST_F(TextOnPlatform, places_the_glyphs_of_a_line) {
   EXPECT_GT(layout("", hack).ascent, 0);
 }
 
-TEST_F(TextOnPlatform, draws_what_its_bounds_promise) {
+TEST_F(TextOnPlatform, DrawsWhatItsBoundsPromise) {
   RenderGlyphParams glyph{.font_id = id(hack),
                           .glyph_id = text_system.glyph_for_char(id(hack), 'g').value(),
                           .font_size = 13,
@@ -129,7 +129,7 @@ TEST_F(TextOnPlatform, draws_what_its_bounds_promise) {
   EXPECT_EQ(text_system.rasterize_glyph(glyph, bounds).error().text, "glyph bounds are empty");
 }
 
-TEST(TextWithoutInstalledFonts, is_shown_in_the_embedded_one) {
+TEST(TextWithoutInstalledFonts, IsShownInTheEmbeddedOne) {
   testing::TempFolder folder;
   testing::write_file(folder / "fonts.conf", "<fontconfig></fontconfig>");
   setenv("FONTCONFIG_FILE", (folder / "fonts.conf").c_str(), 1);
@@ -170,7 +170,7 @@ std::vector<uint8_t> with_colors(std::span<const uint8_t> font, uint32_t glyph,
   return platform::text::with_tables(font, {{'COLR', colr}, {'CPAL', cpal}});
 }
 
-TEST(ColorGlyphs, are_painted_layer_by_layer) {
+TEST(ColorGlyphs, ArePaintedLayerByLayer) {
   // A red block with a half transparent blue one over its lower half.
   DirectWriteTextSystem plain;
   ASSERT_TRUE(plain.add_fonts({platform::text::embedded_fonts()[0]}));

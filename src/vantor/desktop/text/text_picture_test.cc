@@ -98,7 +98,7 @@ const Font hack{.family = "Corvel Embedded Mono H",
                 .fallbacks = {"Droid Sans Fallback", "Noto Color Emoji"}};
 const Font fira{.family = "Corvel Embedded Mono F"};
 
-TEST_F(TextPicture, looks_the_same_in_both_themes_and_scales) {
+TEST_F(TextPicture, LooksTheSameInBothThemesAndScales) {
   struct {
     const char* name;
     float scale;
