@@ -8,7 +8,6 @@
 
 namespace corvel {
 
-using placement::WindowPlacement;
 using vantor::App;
 using vantor::AsyncContext;
 using vantor::Future;
@@ -33,29 +32,20 @@ Future<void> nothing_to_wait_for() {
   co_return;
 }
 
-/// For the window's observers: calls f(placement, window, context) as long as there is the view.
-template <class F>
-auto for_placement(Context& cx, F f) {
-  return [view = cx.weak(), f](Window& window, App& app) {
-    return view.update(app, [&](MainWindow& self, Context& cx) { f(*self.placement, window, cx); })
-        .has_value();
-  };
-}
-
 void follow_window(Window& window, Context& cx) {
-  auto moved = [](WindowPlacement& placement, Window& window, Context& cx) {
-    if (placement.observe(window)) placement.save_later(cx.spawn(save_soon));
+  auto moved = [](MainWindow& self, Window& window, Context& cx) {
+    if (self.placement->observe(window)) self.placement->save_later(cx.spawn(save_soon));
   };
-  auto left = [](WindowPlacement& placement, Window& window, Context&) {
-    if (!window.is_active()) placement.save();
+  auto left = [](MainWindow& self, Window& window, Context&) {
+    if (!window.is_active()) self.placement->save();
   };
-  auto closes = [](WindowPlacement& placement, Window& window, Context&) {
-    placement.observe(window);
-    placement.save();
+  auto closes = [](MainWindow& self, Window& window, Context&) {
+    self.placement->observe(window);
+    self.placement->save();
   };
-  window.observe_bounds(for_placement(cx, moved)).detach();
-  window.observe_activation(for_placement(cx, left)).detach();
-  window.on_should_close = [save = for_placement(cx, closes)](Window& window, App& app) {
+  window.observe_bounds(cx.observer(moved)).detach();
+  window.observe_activation(cx.observer(left)).detach();
+  window.on_should_close = [save = cx.observer(closes)](Window& window, App& app) {
     save(window, app);
     return true;
   };
@@ -74,7 +64,7 @@ void fill_main_window(vantor::WindowHandle<MainWindow> handle, MainWindowStart s
     if (native) placement::restore(native, start.saved, start.may_maximize);
     // Only from here on: the window's way back is no move of the user's.
     if (start.terminal.profile) {
-      view.placement = std::make_unique<WindowPlacement>(
+      view.placement = std::make_unique<placement::WindowPlacement>(
           start.terminal.profile, native ? placement::capture(native, start.saved) : std::nullopt);
       follow_window(window, cx);
     }

@@ -31,7 +31,7 @@
 #include "corvel/terminal_view/open_request.h"
 #include "corvel/terminal_view/pane_slots.h"
 #include "corvel/terminal_view/screen_history.h"
-#include "vantor/window/text_field.h"
+#include "vantor/window/text_target.h"
 #include "vantor/window/window.h"
 
 namespace vantor {
@@ -63,7 +63,7 @@ class Corvel {
 
   vantor::AnyElement render(Window& window, Context& cx);
 
-  // ---- Typed text (vantor/window/text_field.h) ----
+  // ---- Typed text (vantor/window/text_target.h) ----
 
   std::optional<vantor::Utf16Selection> selection(Window& window, Context& cx);
   std::optional<vantor::Utf16Range> composition(Window& window, Context& cx);

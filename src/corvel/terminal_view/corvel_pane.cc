@@ -25,14 +25,10 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
     : config_dir_(std::move(start.config_dir)),
       profile_(std::move(start.profile)),
       focus_(cx.app().new_focus_handle()),
-      activation_(window.observe_activation([view = cx.weak()](Window& window, vantor::App& app) {
-        return view
-            .update(app, [&](Corvel& self, Context& cx) { self.activation_changed(window, cx); })
-            .has_value();
-      })),
-      appearance_(window.observe_appearance([view = cx.weak()](Window&, vantor::App& app) {
-        return view.update(app, [](Corvel&, Context& cx) { cx.notify(); }).has_value();
-      })),
+      activation_(window.observe_activation(cx.observer(
+          [](Corvel& self, Window& window, Context& cx) { self.activation_changed(window, cx); }))),
+      appearance_(window.observe_appearance(
+          cx.observer([](Corvel&, Window&, Context& cx) { cx.notify(); }))),
       recorder_(open_stand_recorder()) {
   window.focus(focus_);
   base::Result<PoolConfig> pool = config_dir_ ? read_pool_file(*config_dir_) : PoolConfig{};

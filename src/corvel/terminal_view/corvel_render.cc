@@ -77,7 +77,7 @@ AnyElement Corvel::render_terminal(Window& window, Context& cx) {
   if (!composition_.empty()) root.child(render_composition(window));
   auto take_text = [view = cx.entity(), focus = focus_](const Bounds& bounds, Window& window,
                                                         App&) {
-    window.handle_input(focus, vantor::TextField(view, bounds));
+    window.handle_input(focus, vantor::TextTarget(view, bounds));
   };
   return root.child(vantor::canvas(take_text).size_full().absolute());
 }

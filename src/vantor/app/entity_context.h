@@ -70,6 +70,15 @@ class EntityContext {
     };
   }
 
+  /// For a window's observers: a function that calls f(self, window, context) and tells whether
+  /// the entity was alive, so that the window forgets it afterwards.
+  template <class F>
+  auto observer(F f) {
+    return [weak = weak(), f = std::move(f)](Window& window, App& app) {
+      return call(weak, app, [&](T& self, auto& cx) { f(self, window, cx); });
+    };
+  }
+
   /// Runs the coroutine f(WeakEntity, AsyncContext) on the main thread.
   template <class F>
   auto spawn(F f, std::source_location site = std::source_location::current()) {

@@ -54,7 +54,7 @@ struct Editor {
                    .on_modifiers_changed(note(cx, "modifiers"))
                    .child(canvas([self = cx.entity(), handle = field](const Bounds& bounds,
                                                                       Window& window, App&) {
-                            window.handle_input(handle, TextField(self, bounds));
+                            window.handle_input(handle, TextTarget(self, bounds));
                           }).size(10)));
   }
 

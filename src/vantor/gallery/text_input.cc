@@ -43,7 +43,7 @@ AnyElement TextInput::render(Window& window, Context& cx) {
     line.highlight(composed_from_, text_.size(), {.underline = UnderlineStyle{.thickness = 1}});
   auto& caret = canvas([self = cx.entity(), focus = focus_, layout = layout_, end = text_.size()](
                            const Bounds& bounds, Window& window, App&) {
-    window.handle_input(focus, TextField(self, bounds));
+    window.handle_input(focus, TextTarget(self, bounds));
     std::optional<Point> place = layout.position_for_index(end);
     if (place && window.is_focused(focus))
       window.insert_quad(fill({*place, {1, layout.line_height()}}, accent));

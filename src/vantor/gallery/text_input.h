@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "vantor/elements/text_layout.h"
-#include "vantor/window/text_field.h"
+#include "vantor/window/text_target.h"
 #include "vantor/window/window.h"
 
 namespace vantor::gallery {

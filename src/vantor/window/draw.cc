@@ -29,7 +29,7 @@ void Frame::clear() {
   tooltips.clear();
   deferred_draws.clear();
   listeners.clear();
-  text_fields.clear();
+  text_targets.clear();
   cursors.clear();
   caption_regions.clear();
   tab_stops.clear();
@@ -60,7 +60,7 @@ void Window::draw(App& app) {
   root.paint(*this, app);
   paint_deferred(app);
   if (prompt_) {
-    next_frame_->front.text_field = next_frame_->text_fields.size();
+    next_frame_->front.text_target = next_frame_->text_targets.size();
     next_frame_->front.tab_stop = next_frame_->tab_stops.size();
   }
   if (overlay) overlay->paint(*this, app);
@@ -77,7 +77,7 @@ void Window::draw(App& app) {
   next_frame_->clear();
   ++frame_number_;
   fill_caption_state();
-  offer_text_field(std::move(text_input), app);
+  offer_text_target(std::move(text_input), app);
   forget_unused_glyphs();
   app.end_frame(id, *this);
   refreshing = false;
@@ -260,12 +260,12 @@ void Window::fill_caption_state() {
   }
 }
 
-void Window::offer_text_field(std::unique_ptr<TextInputHandler> handler, App& app) {
-  const TextField* field = rendered_frame_->text_field();
+void Window::offer_text_target(std::unique_ptr<TextInputHandler> handler, App& app) {
+  const TextTarget* field = rendered_frame_->text_target();
   if (!field) return;
   // The handler is always one that was made here.
-  if (!handler) handler = std::make_unique<FocusedTextField>(app.to_async_context(), id);
-  static_cast<FocusedTextField&>(*handler).field = *field;
+  if (!handler) handler = std::make_unique<FocusedTextTarget>(app.to_async_context(), id);
+  static_cast<FocusedTextTarget&>(*handler).field = *field;
   platform_window->set_input_handler(std::move(handler));
 }
 

@@ -23,7 +23,7 @@
 #include "vantor/window/element.h"
 #include "vantor/window/hitbox.h"
 #include "vantor/window/tab_stop_map.h"
-#include "vantor/window/text_field.h"
+#include "vantor/window/text_target.h"
 
 namespace vantor {
 
@@ -149,7 +149,7 @@ struct Frame {
   std::vector<DeferredDraw> deferred_draws;
 
   std::vector<Listener> listeners;
-  std::vector<TextField> text_fields;
+  std::vector<TextTarget> text_targets;
   std::vector<CursorRequest> cursors;
   std::vector<CaptionRegion> caption_regions;
   TabStopMap tab_stops;
@@ -161,13 +161,13 @@ struct Frame {
   /// What a prompt entered begins here. The rest lies behind it, where no key reaches.
   struct {
     DispatchNodeId node = 0;
-    size_t text_field = 0;
+    size_t text_target = 0;
     size_t tab_stop = 0;
   } front;
 
   /// The one that takes what is typed; null where there is none.
-  const TextField* text_field() const {
-    return text_fields.size() > front.text_field ? &text_fields.back() : nullptr;
+  const TextTarget* text_target() const {
+    return text_targets.size() > front.text_target ? &text_targets.back() : nullptr;
   }
   void clear();
 };

@@ -136,7 +136,7 @@ void Window::replay_keystroke(const Replay& item, App& app) {
   }
   dispatch_key_listeners(event, rendered_frame_->dispatch_tree.dispatch_path(target), app);
   if (!app.propagate_event || !item.keystroke.key_char) return;
-  if (const TextField* field = rendered_frame_->text_field()) {
+  if (const TextTarget* field = rendered_frame_->text_target()) {
     field->update(*this, app, [&](TextInputHandler& input) {
       input.insert_text(std::nullopt, *item.keystroke.key_char);
     });

@@ -34,7 +34,7 @@ PaintPosition Window::paint_position() const {
   LineLayoutIndex lines = text_system.layout_index();
   const Frame& frame = *next_frame_;
   return {{lines.lines_index, lines.wrapped_lines_index, frame.scene.paint_position(),
-           frame.listeners.size(), frame.text_fields.size(), frame.cursors.size(),
+           frame.listeners.size(), frame.text_targets.size(), frame.cursors.size(),
            frame.caption_regions.size(), element_states.accessed().size(), frame.tab_stops.size()}};
 }
 
@@ -101,7 +101,7 @@ void Window::reuse_paint(const PaintRange& range) {
   reuse_states(range, base);
   copy_to(next.cursors, range.of(last.cursors, Cursors));
   copy_to(next.caption_regions, range.of(last.caption_regions, CaptionRegions));
-  move_to(next.text_fields, range.of(last.text_fields, TextFields));
+  move_to(next.text_targets, range.of(last.text_targets, TextFields));
   for (const Listener& listener : range.of(last.listeners, Listeners)) {
     next.listeners.push_back({listener.event, listener.hitbox, listener.call.moved_to(next.arena)});
   }

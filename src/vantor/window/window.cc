@@ -229,8 +229,8 @@ bool Window::is_tooltip_hovered(uint64_t tooltip) const {
          shown_tooltip_->bounds.contains(mouse_position_);
 }
 
-void Window::handle_input(const FocusHandle& handle, TextField field) {
-  if (is_focused(handle)) next_frame_->text_fields.push_back(std::move(field));
+void Window::handle_input(const FocusHandle& handle, TextTarget field) {
+  if (is_focused(handle)) next_frame_->text_targets.push_back(std::move(field));
 }
 
 void Window::set_cursor_style(CursorStyle style, std::optional<HitboxId> hitbox) {

@@ -5,7 +5,7 @@
 // (element.h). What the elements enter makes the next frame (frame.h), which then
 // takes the place of the one on screen. Input goes to the frame on screen.
 //
-//   open_window.h   opens one              text_field.h   typing into a view
+//   open_window.h   opens one              text_target.h   typing into a view
 //   style.h         how a box looks        cached_view.h  views drawn once
 //
 // Main thread only. Nobody keeps a reference to a window: `App::update_window`
@@ -300,7 +300,7 @@ class Window final : public WindowBase {
                                    }));
   }
   /// The field takes what is typed while `handle` has the focus.
-  void handle_input(const FocusHandle& handle, TextField field);
+  void handle_input(const FocusHandle& handle, TextTarget field);
   void set_cursor_style(CursorStyle style, std::optional<HitboxId> hitbox = {});
   void set_caption_region(CaptionHit hit, const Hitbox& hitbox);
 
@@ -408,7 +408,7 @@ class Window final : public WindowBase {
   std::optional<AnyElement> prepaint_tooltip(App& app);
   std::vector<size_t> deferred_order() const;
   void fill_caption_state();
-  void offer_text_field(std::unique_ptr<TextInputHandler> handler, App& app);
+  void offer_text_target(std::unique_ptr<TextInputHandler> handler, App& app);
   void forget_unused_glyphs();
   void tell_focus(bool was_active, App& app);
   void update_cursor(App& app);

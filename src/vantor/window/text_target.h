@@ -13,7 +13,7 @@
 //     std::optional<Bounds> composition_bounds(Utf16Range range, const Bounds& element, ...);
 //     std::optional<size_t> index_for_point(Point point, ...);
 //   };
-//   window.handle_input(focus_handle, TextField(editor, bounds));
+//   window.handle_input(focus_handle, TextTarget(editor, bounds));
 //
 // platform/text_input.h says what each of them means.
 #pragma once
@@ -67,10 +67,10 @@ class ViewTextInput final : public TextInputHandler {
 }  // namespace detail
 
 /// A view that takes text, and the place where it does.
-class TextField {
+class TextTarget {
  public:
   template <class V>
-  TextField(const Entity<V>& view, const Bounds& bounds)
+  TextTarget(const Entity<V>& view, const Bounds& bounds)
       : view_(view), bounds_(bounds), update_(&update_view<V>) {}
 
   /// Calls `f` with the view's operations, in an update of the view.
@@ -80,7 +80,7 @@ class TextField {
 
  private:
   template <class V>
-  static void update_view(const TextField& field, Window& window, App& app,
+  static void update_view(const TextTarget& field, Window& window, App& app,
                           const std::function<void(TextInputHandler&)>& f) {
     field.view_.downcast<V>()->update(app, [&](V& view, EntityContext<V>& cx) {
       detail::ViewTextInput<V> input(view, field.bounds_, window, cx);
@@ -90,16 +90,16 @@ class TextField {
 
   AnyEntity view_;
   Bounds bounds_;
-  void (*update_)(const TextField&, Window&, App&, const std::function<void(TextInputHandler&)>&);
+  void (*update_)(const TextTarget&, Window&, App&, const std::function<void(TextInputHandler&)>&);
 };
 
 /// What the system is given while a text field has the focus. A window has one of
 /// these, and points it to the field of its last frame.
-class FocusedTextField final : public TextInputHandler {
+class FocusedTextTarget final : public TextInputHandler {
  public:
-  FocusedTextField(AsyncContext app, WindowId window) : app_(std::move(app)), window_(window) {}
+  FocusedTextTarget(AsyncContext app, WindowId window) : app_(std::move(app)), window_(window) {}
 
-  std::optional<TextField> field;
+  std::optional<TextTarget> field;
 
   std::optional<Utf16Selection> selection() override;
   std::optional<Utf16Range> composition() override;

@@ -1,4 +1,4 @@
-#include "vantor/window/text_field.h"
+#include "vantor/window/text_target.h"
 
 #include <type_traits>
 
@@ -7,7 +7,7 @@
 namespace vantor {
 
 template <class F>
-auto FocusedTextField::ask(F f) {
+auto FocusedTextTarget::ask(F f) {
   using Answer = std::invoke_result_t<F, TextInputHandler&>;
   std::conditional_t<std::is_void_v<Answer>, bool, Answer> answer{};
   // A copy: the field may be replaced while it is used.
@@ -24,36 +24,36 @@ auto FocusedTextField::ask(F f) {
   return answer;
 }
 
-std::optional<Utf16Selection> FocusedTextField::selection() {
+std::optional<Utf16Selection> FocusedTextTarget::selection() {
   return ask([](TextInputHandler& input) { return input.selection(); });
 }
 
-std::optional<Utf16Range> FocusedTextField::composition() {
+std::optional<Utf16Range> FocusedTextTarget::composition() {
   return ask([](TextInputHandler& input) { return input.composition(); });
 }
 
-std::optional<std::string> FocusedTextField::text_for_range(Utf16Range range) {
+std::optional<std::string> FocusedTextTarget::text_for_range(Utf16Range range) {
   return ask([&](TextInputHandler& input) { return input.text_for_range(range); });
 }
 
-void FocusedTextField::insert_text(std::optional<Utf16Range> range, std::string_view text) {
+void FocusedTextTarget::insert_text(std::optional<Utf16Range> range, std::string_view text) {
   ask([&](TextInputHandler& input) { input.insert_text(range, text); });
 }
 
-void FocusedTextField::set_composition(std::optional<Utf16Range> range, std::string_view text,
-                                       std::optional<Utf16Range> selected) {
+void FocusedTextTarget::set_composition(std::optional<Utf16Range> range, std::string_view text,
+                                        std::optional<Utf16Range> selected) {
   ask([&](TextInputHandler& input) { input.set_composition(range, text, selected); });
 }
 
-void FocusedTextField::clear_composition() {
+void FocusedTextTarget::clear_composition() {
   ask([](TextInputHandler& input) { input.clear_composition(); });
 }
 
-std::optional<Bounds> FocusedTextField::composition_bounds(Utf16Range range) {
+std::optional<Bounds> FocusedTextTarget::composition_bounds(Utf16Range range) {
   return ask([&](TextInputHandler& input) { return input.composition_bounds(range); });
 }
 
-std::optional<size_t> FocusedTextField::index_for_point(Point point) {
+std::optional<size_t> FocusedTextTarget::index_for_point(Point point) {
   return ask([&](TextInputHandler& input) { return input.index_for_point(point); });
 }
 

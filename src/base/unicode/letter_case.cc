@@ -1,0 +1,45 @@
+#include "base/unicode/letter_case.h"
+
+#include <unicode/ucasemap.h>
+
+#include <memory>
+
+#include "base/fatal.h"
+
+namespace base {
+
+namespace {
+
+struct Close {
+  void operator()(UCaseMap* map) const { ucasemap_close(map); }
+};
+
+using Mapping = int32_t (*)(const UCaseMap*, char*, int32_t, const char*, int32_t, UErrorCode*);
+
+std::string mapped(std::string_view text, Mapping mapping) {
+  UErrorCode error = U_ZERO_ERROR;
+  // No language: the same letters everywhere.
+  thread_local std::unique_ptr<UCaseMap, Close> map(ucasemap_open("", 0, &error));
+  std::string out(text.size(), '\0');
+  for (;;) {
+    int32_t length = mapping(map.get(), out.data(), static_cast<int32_t>(out.size()), text.data(),
+                             static_cast<int32_t>(text.size()), &error);
+    bool was_short = error == U_BUFFER_OVERFLOW_ERROR;
+    if (!was_short && U_FAILURE(error)) fatal("the tables for upper and lower case are missing");
+    out.resize(static_cast<size_t>(length));
+    if (!was_short) return out;
+    error = U_ZERO_ERROR;
+  }
+}
+
+}  // namespace
+
+std::string to_upper(std::string_view text) {
+  return mapped(text, ucasemap_utf8ToUpper);
+}
+
+std::string to_lower(std::string_view text) {
+  return mapped(text, ucasemap_utf8ToLower);
+}
+
+}  // namespace base

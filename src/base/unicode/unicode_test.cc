@@ -1,0 +1,33 @@
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "base/unicode/graphemes.h"
+#include "base/unicode/letter_case.h"
+
+namespace base {
+namespace {
+
+TEST(Graphemes, AreWhatAPersonSeesAsOneCharacter) {
+  const std::vector<std::string> characters = {"a",           "e\u0301", "ж",    "🇩🇪", "🇫🇷",
+                                               "👩‍👧", "👍🏽",    "\r\n", "한"};
+  std::string text;
+  std::vector<size_t> edges = {0};
+  for (const std::string& character : characters) edges.push_back((text += character).size());
+  for (size_t i = 1; i < edges.size(); ++i) {
+    EXPECT_EQ(next_grapheme(text, edges[i - 1]), edges[i]) << characters[i - 1];
+    EXPECT_EQ(previous_grapheme(text, edges[i]), edges[i - 1]) << characters[i - 1];
+  }
+  EXPECT_EQ(next_grapheme(text, text.size()), text.size());
+  EXPECT_EQ(previous_grapheme(text, 0), 0u);
+  EXPECT_EQ(next_grapheme("", 0), 0u);
+}
+
+TEST(LetterCase, IsFullAndTheSameInAllLanguages) {
+  EXPECT_EQ(to_upper("straße, проект ŉ i"), "STRASSE, ПРОЕКТ ʼN I");
+  EXPECT_EQ(to_lower("ПРОЕ İ ΑΣ I"), "прое i̇ ας i");
+  EXPECT_EQ(to_upper(""), "");
+}
+
+}  // namespace
+}  // namespace base
