@@ -15,28 +15,42 @@ struct Close {
   void operator()(UText* text) const { utext_close(text); }
 };
 
-/// The step from `offset`, or `edge` where there is none.
-size_t step_from(std::string_view text, size_t offset, int32_t (*step)(UBreakIterator*, int32_t),
-                 size_t edge) {
-  UErrorCode error = U_ZERO_ERROR;
-  thread_local std::unique_ptr<UBreakIterator, Close> iterator(
-      ubrk_open(UBRK_CHARACTER, "", nullptr, 0, &error));
-  std::unique_ptr<UText, Close> view(
-      utext_openUTF8(nullptr, text.data(), static_cast<int64_t>(text.size()), &error));
-  ubrk_setUText(iterator.get(), view.get(), &error);
-  if (U_FAILURE(error)) fatal("the rules for characters are missing");
-  int32_t found = step(iterator.get(), static_cast<int32_t>(offset));
-  return found == UBRK_DONE ? edge : static_cast<size_t>(found);
-}
+/// The rules, set upon `text` for as long as this lives.
+struct Characters {
+  explicit Characters(std::string_view text) {
+    UErrorCode error = U_ZERO_ERROR;
+    thread_local std::unique_ptr<UBreakIterator, Close> rules(
+        ubrk_open(UBRK_CHARACTER, "", nullptr, 0, &error));
+    view.reset(utext_openUTF8(nullptr, text.data(), static_cast<int64_t>(text.size()), &error));
+    ubrk_setUText(rules.get(), view.get(), &error);
+    if (U_FAILURE(error)) fatal("the rules for characters are missing");
+    iterator = rules.get();
+  }
+  std::unique_ptr<UText, Close> view;
+  UBreakIterator* iterator;
+};
 
 }  // namespace
 
 size_t next_grapheme(std::string_view text, size_t offset) {
-  return step_from(text, offset, ubrk_following, text.size());
+  Characters characters(text);
+  int32_t found = ubrk_following(characters.iterator, static_cast<int32_t>(offset));
+  return found == UBRK_DONE ? text.size() : static_cast<size_t>(found);
 }
 
 size_t previous_grapheme(std::string_view text, size_t offset) {
-  return step_from(text, offset, ubrk_preceding, 0);
+  Characters characters(text);
+  int32_t found = ubrk_preceding(characters.iterator, static_cast<int32_t>(offset));
+  return found == UBRK_DONE ? 0 : static_cast<size_t>(found);
+}
+
+std::vector<size_t> grapheme_edges(std::string_view text) {
+  Characters characters(text);
+  std::vector<size_t> edges;
+  for (int32_t edge = ubrk_first(characters.iterator); edge != UBRK_DONE;
+       edge = ubrk_next(characters.iterator))
+    edges.push_back(static_cast<size_t>(edge));
+  return edges;
 }
 
 }  // namespace base

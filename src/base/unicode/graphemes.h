@@ -3,6 +3,7 @@
 #pragma once
 #include <cstddef>
 #include <string_view>
+#include <vector>
 
 namespace base {
 
@@ -11,5 +12,7 @@ namespace base {
 size_t next_grapheme(std::string_view text, size_t offset);
 /// The start of the character that ends at `offset`; 0 at the start.
 size_t previous_grapheme(std::string_view text, size_t offset);
+/// Where each character begins, and the text's end.
+std::vector<size_t> grapheme_edges(std::string_view text);
 
 }  // namespace base

@@ -18,6 +18,8 @@ TEST(Graphemes, AreWhatAPersonSeesAsOneCharacter) {
     EXPECT_EQ(next_grapheme(text, edges[i - 1]), edges[i]) << characters[i - 1];
     EXPECT_EQ(previous_grapheme(text, edges[i]), edges[i - 1]) << characters[i - 1];
   }
+  EXPECT_EQ(grapheme_edges(text), edges);
+  EXPECT_EQ(grapheme_edges(""), std::vector<size_t>{0});
   EXPECT_EQ(next_grapheme(text, text.size()), text.size());
   EXPECT_EQ(previous_grapheme(text, 0), 0u);
   EXPECT_EQ(next_grapheme("", 0), 0u);

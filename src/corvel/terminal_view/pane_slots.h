@@ -10,14 +10,12 @@
 #include "base/channel.h"
 #include "corvel/backend/connected_brain.h"
 #include "corvel/backend/far_command.h"
+#include "corvel/backend/slot_id.h"
 #include "corvel/backend/worker_handle.h"
 #include "corvel/servers/pool_file.h"
 #include "vantor/platform/executor.h"
 
 namespace corvel {
-
-/// Never used again in the same window.
-enum class SlotId : uint64_t { None };
 
 struct SlotState {
   struct Idle {};

@@ -1,0 +1,94 @@
+// Does a pane match what was typed, how well, and where? Each pane's texts are put into one
+// haystack once; a word is then looked up in it. All texts here are in upper case.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "corvel/backend/projected_session.h"
+#include "corvel/backend/slot_id.h"
+
+namespace corvel {
+
+/// A pane that can be jumped to.
+struct JumpEntry {
+  std::string server_label;
+  ProjectedRow row;
+  SlotId connection = SlotId::None;
+};
+
+enum class JumpField : uint8_t {
+  Title,
+  SpaceLabel,
+  PaneId,
+  TabLabel,
+  Directory,
+  Server,
+  PaneDetail,
+  SpaceId,
+  SpaceRoot,
+  /// One of the pane's other titles.
+  OtherTitle,
+};
+
+/// Where something was found. A smaller rank is a better one.
+struct JumpMatch {
+  uint8_t rank = 0;
+  JumpField field = JumpField::Title;
+  /// Of the other title.
+  uint8_t index = 0;
+  friend bool operator==(const JumpMatch&, const JumpMatch&) = default;
+};
+
+/// One word of a query.
+struct JumpTerm {
+  std::string text;
+  /// A number among other words: "12" doesn't mean "112" then.
+  bool numeric = false;
+  friend bool operator==(const JumpTerm&, const JumpTerm&) = default;
+};
+
+struct JumpHaystack {
+  explicit JumpHaystack(const JumpEntry& entry);
+
+  /// All fields, a line each.
+  std::string text;
+  struct Span {
+    JumpField field;
+    uint8_t index;
+    uint32_t start;
+    uint32_t end;
+  };
+  std::vector<Span> spans;
+
+  /// None when the word is in no field.
+  std::optional<JumpMatch> best_field(const JumpTerm& term) const;
+  /// For a whole query of several words: a field that is it, or begins with it.
+  std::optional<JumpMatch> phrase_field(std::string_view query) const;
+
+ private:
+  void add(JumpField field, uint8_t index, std::string_view value);
+  std::string_view text_of(const Span& span) const;
+};
+
+struct JumpQuery {
+  JumpQuery() = default;
+  explicit JumpQuery(std::string_view typed);
+
+  /// Without blanks at its ends.
+  std::string text;
+  std::vector<JumpTerm> terms;
+
+  bool is_phrase() const { return terms.size() > 1; }
+};
+
+/// Where the query was found, best place first, each place once.
+std::vector<JumpMatch> collect_matches(const JumpHaystack& haystack, const JumpQuery& query);
+
+/// The text of the entry that a match was found in.
+std::string_view field_text(const JumpEntry& entry, const JumpMatch& match);
+
+}  // namespace corvel

@@ -1,0 +1,55 @@
+// What the status bar is told about its window, gathered anew for each frame.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "headless/records/appearance.h"
+
+namespace corvel {
+
+/// What an agent in the pane that is shown last said of its work.
+struct AgentActivity {
+  std::string_view text;
+  /// Since then.
+  uint64_t seconds = 0;
+  /// A text that is too long may move.
+  bool scrolls = false;
+};
+
+struct StatusFacts {
+  /// Panes that wait for the user, in all live connections, and those that nobody has looked at.
+  uint64_t needs_you = 0;
+  uint64_t new_needs_you = 0;
+  /// Of the connection that shows the active pane; "local" for this machine.
+  std::string_view source_caption;
+  /// The name that the user gave to it.
+  std::optional<std::string_view> given_name;
+  /// The space of the active pane; none without a pane.
+  std::optional<std::string_view> session;
+  /// Of its tab, and its own.
+  std::string_view title;
+  std::string_view subtitle;
+  std::string_view directory;
+  uint64_t paused_tabs = 0;
+  /// Lines between the screen and its live end.
+  uint64_t scrollback = 0;
+  std::optional<std::string_view> glass_reason;
+  float font_size = 14;
+  uint16_t grid_cols = 0;
+  uint16_t grid_rows = 0;
+  /// Of the window.
+  float width = 0;
+  /// Something else than the terminal is in front.
+  bool palette_open = false;
+  bool tab_paused = false;
+  headless::Tone tone = headless::Tone::System;
+
+  /// Something to tell, in place of nearly everything else.
+  std::optional<std::string_view> notice;
+  std::optional<AgentActivity> agent;
+
+  bool shows_session() const { return session && !palette_open; }
+};
+
+}  // namespace corvel
