@@ -138,6 +138,15 @@ std::string source_display_label(const SourceKind& source) {
   return std::visit([](const auto& kind) { return label(kind); }, source);
 }
 
+std::string pool_entry_label(const SourceKind& source, std::string_view stored_label,
+                             const std::map<std::string, std::string>& names) {
+  std::string key;
+  if (const auto* ssh = std::get_if<headless::FarSsh>(&source)) key = "ssh:" + ssh->route_id;
+  if (const auto* wss = std::get_if<headless::FarWss>(&source)) key = "wss:" + wss->server_id;
+  if (auto name = names.find(key); name != names.end()) return name->second;
+  return stored_label.empty() ? source_display_label(source) : std::string(stored_label);
+}
+
 std::string source_key(const SourceKind& source) {
   return std::visit([](const auto& kind) { return key(kind); }, source);
 }

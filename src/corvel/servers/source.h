@@ -1,6 +1,7 @@
 // What a connection's source means to the client: may it be used, what is it
 // called, and by which text do other records name it?
 #pragma once
+#include <map>
 #include <string>
 #include <string_view>
 
@@ -27,6 +28,10 @@ base::Result<> validate_wsl_distro(std::string_view name);
 
 /// "Локально", "WSL Debian" or an id: shown until the user gives the connection a name.
 std::string source_display_label(const SourceKind& source);
+/// What lists of connections say: the name that the user gave to it, else `stored_label`, else the
+/// display label. `names` are by "ssh:ROUTE" and "wss:SERVER".
+std::string pool_entry_label(const SourceKind& source, std::string_view stored_label,
+                             const std::map<std::string, std::string>& names);
 
 /// "local", "far_ssh:ROUTE", "fleet:far_wss:SERVER/PLACE": names the source in the
 /// pool of connections and in the paused tabs.

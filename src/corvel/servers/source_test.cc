@@ -36,6 +36,14 @@ TEST(Source, IsNamedForPeopleAndForRecords) {
   }
 }
 
+TEST(Source, IsCalledWhatTheUserCallsIt) {
+  const std::map<std::string, std::string> names = {{"ssh:r", "Дом"}, {"wss:s", "Работа"}};
+  EXPECT_EQ(pool_entry_label(FarSsh{"r"}, "host", names), "Дом");
+  EXPECT_EQ(pool_entry_label(FarWss{"s"}, "host", names), "Работа");
+  EXPECT_EQ(pool_entry_label(FarWss{"r"}, "host", names), "host");
+  EXPECT_EQ(pool_entry_label(LocalMux{}, "", names), "Локально");
+}
+
 TEST(Source, IsCheckedBeforeItIsUsed) {
   const char* bad = "Invalid Corvel server pool record.";
   const char* bad_wsl =
