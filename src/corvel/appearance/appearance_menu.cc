@@ -61,6 +61,10 @@ void install_commands(vantor::App& app) {
   app.actions.add<ZoomIn>();
   app.actions.add<ZoomOut>();
   app.actions.add<ZoomReset>();
+  app.actions.add<HideCorvel>();
+  app.actions.add<QuitCorvel>();
+  app.actions.add<ChooseSmooth>();
+  app.actions.add<ChooseInstant>();
 
   using vantor::App;
   app.on_action<ChooseBlack>([](auto&, App& app) { appearance_set_tone(Tone::Black, app); });
@@ -137,6 +141,30 @@ void appearance_set_font_size(ZoomStep step, vantor::App& app) {
       [&](PersistentAppearance& look) { return save_font_size(look, size); },
       [&](PersistentAppearance& look) { look.font_size = size; });
   update_windows(app, [](vantor::Window&) {});
+}
+
+static void set_terminal_font(Face face, bool ligatures, vantor::App& app) {
+  choose(
+      app, "Выбор шрифта действует только в этом запуске",
+      [&](PersistentAppearance& look) { return save_terminal_font(look, ligatures, face); },
+      [&](PersistentAppearance& look) {
+        look.face = face;
+        look.ligatures = ligatures;
+      });
+}
+
+void appearance_set_face(Face face, vantor::App& app) {
+  if (face != Face::System && app.has_global<EmbeddedFontsNotice>()) return;
+  const PersistentAppearance before = settings(app)->look;
+  set_terminal_font(face, before.ligatures, app);
+  if (face != before.face) update_windows(app, [](vantor::Window&) {});
+}
+
+void appearance_set_ligatures(bool ligatures, vantor::App& app) {
+  if (terminal_face_setting(app).face != Face::FiraCode) return;
+  const PersistentAppearance before = settings(app)->look;
+  set_terminal_font(before.face, ligatures, app);
+  if (ligatures != before.ligatures) update_windows(app, [](vantor::Window&) {});
 }
 
 }  // namespace corvel

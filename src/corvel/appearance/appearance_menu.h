@@ -42,6 +42,9 @@ std::optional<vantor::WindowAppearance> window_appearance_from_settings(const va
 void appearance_set_tone(Tone tone, vantor::App& app);
 enum class ZoomStep { In, Out, Reset };
 void appearance_set_font_size(ZoomStep step, vantor::App& app);
+/// Nothing happens where the font isn't there, or has no ligatures.
+void appearance_set_face(Face face, vantor::App& app);
+void appearance_set_ligatures(bool ligatures, vantor::App& app);
 
 // ---- Commands ----
 
@@ -66,6 +69,19 @@ struct ZoomOut {
 };
 struct ZoomReset {
   static constexpr std::string_view action_name = "corvel_appearance::ZoomReset";
+};
+// Known by name, for keys that a user binds; nothing answers to them.
+struct HideCorvel {
+  static constexpr std::string_view action_name = "corvel_appearance::HideCorvel";
+};
+struct QuitCorvel {
+  static constexpr std::string_view action_name = "corvel_appearance::QuitCorvel";
+};
+struct ChooseSmooth {
+  static constexpr std::string_view action_name = "corvel_appearance::ChooseSmooth";
+};
+struct ChooseInstant {
+  static constexpr std::string_view action_name = "corvel_appearance::ChooseInstant";
 };
 }  // namespace corvel_appearance
 

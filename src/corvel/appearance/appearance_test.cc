@@ -28,7 +28,7 @@ struct Client {
     app->update([&](vantor::App& app) { app.dispatch_action(action); });
   }
   int frames() {
-    platform->windows[0]->request_frame();
+    platform->windows[0]->request_frame({.must_present = true});
     return platform->windows[0]->frames_drawn;
   }
 };
@@ -59,6 +59,25 @@ TEST(Appearance, TheToneReachesWindowsThatAreOpenAndThoseToCome) {
   EXPECT_EQ(window_appearance_from_settings(*client.app), vantor::WindowAppearance::Dark);
   client.dispatch(corvel_appearance::FollowSystem{});
   EXPECT_EQ(client.platform->windows[0]->appearance_preference, std::nullopt);
+}
+
+TEST(Appearance, TheTerminalsFontIsChosenAndSaved) {
+  testing::TempFolder folder;
+  Client client;
+  install_appearance_and_keys(*client.app, folder.path());
+  auto choose = [&](auto choice, auto value) {
+    client.app->update([&](vantor::App& app) { choice(value, app); });
+    return load_appearance(folder.path());
+  };
+  EXPECT_FALSE(choose(appearance_set_ligatures, true).ligatures);  // the system's font has none
+  int before = client.frames();
+  EXPECT_EQ(choose(appearance_set_face, Face::FiraCode).face, Face::FiraCode);
+  EXPECT_TRUE(choose(appearance_set_ligatures, true).ligatures);
+  EXPECT_EQ(terminal_face_setting(*client.app), (TerminalFace{Face::FiraCode, true}));
+  EXPECT_GT(client.frames(), before);
+  use_system_font_fallback(*client.app, "broken");
+  EXPECT_EQ(choose(appearance_set_face, Face::Hack).face, Face::FiraCode);
+  EXPECT_EQ(choose(appearance_set_face, Face::System).face, Face::System);
 }
 
 TEST(Appearance, WithoutAConfigurationFolderChoicesHoldForThisRun) {

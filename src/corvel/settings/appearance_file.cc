@@ -75,11 +75,15 @@ std::expected<std::optional<Appearance>, AppearanceFileError> read_appearance_fi
   return std::move(*record);
 }
 
-Message write_appearance_file(const PersistentAppearance& wanted) {
+/// Writes only the `member` that was chosen: another client may have changed the other one.
+template <class T>
+Message write_appearance_file(const PersistentAppearance& wanted, T Appearance::* member) {
   std::string path = appearance_path(wanted.dir);
-  Appearance record{.mode = wanted.tone, .font_size = wanted.font_size};
+  const Appearance all{.mode = wanted.tone, .font_size = wanted.font_size};
   auto saved = read_appearance_file(path);
   if (!saved && !saved.error().may_be_replaced) return std::move(saved).error().text;
+  Appearance record = saved && *saved ? **saved : all;
+  record.*member = all.*member;
   if (saved && *saved == record) return std::nullopt;
   Result<> written = platform::write_atomic(path, json::to_text(record));
   return written ? Message() : not_written(path, written.error());
@@ -122,7 +126,7 @@ PersistentAppearance load_appearance(const std::string& config_dir) {
 
 Message save_font_size(PersistentAppearance& appearance, float size) {
   appearance.font_size = kept_size(size);
-  appearance.appearance_error = write_appearance_file(appearance);
+  appearance.appearance_error = write_appearance_file(appearance, &Appearance::font_size);
   if (Message& error = appearance.appearance_error) {
     error = fmt::format("Размер шрифта {:.0f} действует в этом запуске, но не сохранён: {}",
                         appearance.font_size.value_or(default_font_size), *error);
@@ -132,7 +136,7 @@ Message save_font_size(PersistentAppearance& appearance, float size) {
 
 Message save_tone(PersistentAppearance& appearance, Tone tone) {
   appearance.tone = tone;
-  appearance.appearance_error = write_appearance_file(appearance);
+  appearance.appearance_error = write_appearance_file(appearance, &Appearance::mode);
   if (Message& error = appearance.appearance_error) {
     error = fmt::format("«{}» действует в этом запуске, но выбор не сохранён: {}",
                         display_name(tone), *error);

@@ -92,6 +92,16 @@ TEST_F(AppearanceFile, HoldsWhatDiffersFromTheDefaults) {
   EXPECT_EQ(read_file(path), R"({"version":1,"mode":"black"})") << "a damaged file is replaced";
 }
 
+TEST_F(AppearanceFile, TwoClientsKeepEachOthersChoices) {
+  PersistentAppearance one = load_appearance(folder_.path());
+  PersistentAppearance other = load_appearance(folder_.path());
+  EXPECT_EQ(save_tone(one, Tone::Black), std::nullopt);
+  EXPECT_EQ(save_font_size(other, 16), std::nullopt);
+  EXPECT_EQ(read_file(appearance_), R"({"version":1,"mode":"black","font_size":16.0})");
+  EXPECT_EQ(save_tone(one, Tone::White), std::nullopt);
+  EXPECT_EQ(read_file(appearance_), R"({"version":1,"mode":"white","font_size":16.0})");
+}
+
 TEST_F(AppearanceFile, AChoiceThatCannotBeSavedStillHolds) {
   std::string newer = R"({"version":2,"mode":"white"})";
   write_file(appearance_, newer);
