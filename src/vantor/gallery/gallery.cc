@@ -4,6 +4,7 @@
 
 #include "vantor/elements/div.h"
 #include "vantor/elements/prompt.h"
+#include "vantor/elements/text_field.h"
 #include "vantor/gallery/colors.h"
 #include "vantor/gallery/pages.h"
 #include "vantor/platform/receive.h"
@@ -38,9 +39,8 @@ Gallery::Gallery(Context& cx, Window& window)
     : focus_(cx.app().new_focus_handle()),
       pending_input_(window.observe_pending_input([self = cx.weak()](Window&, App& app) {
         return self.update(app, [](Gallery&, Context& cx) { cx.notify(); }).has_value();
-      })),
-      name_(cx.app().create_entity<TextInput>()),
-      city_(cx.app().create_entity<TextInput>()) {
+      })) {
+  password_.is_secret = true;
   window.focus(focus_);
 }
 
@@ -123,6 +123,21 @@ AnyElement Gallery::button(SharedText label, Context& cx, F f) {
         f(self, window, cx);
         cx.notify();
       }));
+}
+
+AnyElement Gallery::field(ElementId id, TextEntry Gallery::* entry, SharedText placeholder,
+                          Context& cx) {
+  return text_field(std::move(id), *this, entry, cx)
+      .placeholder(std::move(placeholder))
+      .colors({.caret = accent, .placeholder = soft, .selection = accent, .selected_text = page})
+      .w(320)
+      .px(8)
+      .py(5)
+      .rounded(4)
+      .bg(raised)
+      .border()
+      .border_color(lit)
+      .focus(style().border_color(accent));
 }
 
 // ---- Pages ----
@@ -219,8 +234,8 @@ AnyElement Gallery::keyboard_page(Window& window, Context& cx) {
         cx.notify();
       }))
       .child(heading("Fields take what is typed, also from an input method"))
-      .child(name_)
-      .child(city_)
+      .child(field("name", &Gallery::name_, "Name", cx))
+      .child(field("password", &Gallery::password_, "Password", cx))
       .child(heading("ctrl-tab: next page; ctrl-k ctrl-c: celebrate"))
       .child(SharedText("Last: " + news_))
       .child(SharedText("Waiting:" + pending));

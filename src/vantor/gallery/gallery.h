@@ -6,8 +6,9 @@
 #include <vector>
 
 #include "vantor/elements/list.h"
+#include "vantor/elements/text_entry.h"
 #include "vantor/elements/uniform_list.h"
-#include "vantor/gallery/text_input.h"
+#include "vantor/window/window.h"
 
 namespace vantor::gallery {
 
@@ -41,6 +42,8 @@ class Gallery {
   /// A button that does `f(self, Window&, Context&)`.
   template <class F>
   AnyElement button(SharedText label, Context& cx, F f);
+  /// A field for one of the view's texts.
+  AnyElement field(ElementId id, TextEntry Gallery::* entry, SharedText placeholder, Context& cx);
   void ask(Window& window, Context& cx);
 
   size_t page_ = 0;
@@ -49,8 +52,8 @@ class Gallery {
   const Subscription pending_input_;
   UniformListScrollHandle million_;
   ListState paragraphs_{1000, ListAlignment::Top, 100};
-  Entity<TextInput> name_;
-  Entity<TextInput> city_;
+  TextEntry name_;
+  TextEntry password_;
   /// What happened last on the page.
   std::string news_ = "nothing yet";
   std::vector<int> order_ = {1, 2, 3, 4};

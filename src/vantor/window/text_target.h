@@ -69,28 +69,34 @@ class ViewTextInput final : public TextInputHandler {
 /// A view that takes text, and the place where it does.
 class TextTarget {
  public:
+  using Use = std::function<void(TextInputHandler&)>;
+
   template <class V>
   TextTarget(const Entity<V>& view, const Bounds& bounds)
       : view_(view), bounds_(bounds), update_(&update_view<V>) {}
+  /// Where a part of a view takes it: `lend` calls what it is given with the operations.
+  explicit TextTarget(std::function<void(Window&, App&, const Use&)> lend)
+      : lend_(std::move(lend)) {}
 
-  /// Calls `f` with the view's operations, in an update of the view.
-  void update(Window& window, App& app, const std::function<void(TextInputHandler&)>& f) const {
-    update_(*this, window, app, f);
+  /// Calls `f` with the operations, in an update of the view.
+  void update(Window& window, App& app, const Use& f) const {
+    lend_ ? lend_(window, app, f) : update_(*this, window, app, f);
   }
 
  private:
   template <class V>
-  static void update_view(const TextTarget& field, Window& window, App& app,
-                          const std::function<void(TextInputHandler&)>& f) {
-    field.view_.downcast<V>()->update(app, [&](V& view, EntityContext<V>& cx) {
+  static void update_view(const TextTarget& field, Window& window, App& app, const Use& f) {
+    field.view_->downcast<V>()->update(app, [&](V& view, EntityContext<V>& cx) {
       detail::ViewTextInput<V> input(view, field.bounds_, window, cx);
       f(input);
     });
   }
 
-  AnyEntity view_;
+  // One or the other.
+  std::optional<AnyEntity> view_;
   Bounds bounds_;
-  void (*update_)(const TextTarget&, Window&, App&, const std::function<void(TextInputHandler&)>&);
+  void (*update_)(const TextTarget&, Window&, App&, const Use&) = nullptr;
+  std::function<void(Window&, App&, const Use&)> lend_;
 };
 
 /// What the system is given while a text field has the focus. A window has one of

@@ -1,0 +1,115 @@
+#include "vantor/paper/paper_view.h"
+
+#include "vantor/desktop/text/direct_write_text_system.h"
+#include "vantor/platform/fake/fake_platform.h"
+#include "vantor/render/pictures/picture_check.h"
+#include "vantor/render/window_renderer.h"
+
+namespace vantor {
+namespace {
+
+class PaperWindow final : public PlatformWindow {
+ public:
+  PaperWindow(const PaperOptions& options, std::unique_ptr<WindowRenderer> renderer)
+      : options_(options), renderer_(std::move(renderer)) {}
+
+  Size content_size() const override { return options_.size; }
+  float scale_factor() const override { return options_.scale; }
+  WindowAppearance appearance() const override { return options_.appearance; }
+  GlassStatus glass_status() const override { return options_.glass_status; }
+  base::Result<> draw(const Scene& scene) override { return renderer_->draw(scene); }
+  std::shared_ptr<SpriteAtlas> sprite_atlas() override { return renderer_->sprite_atlas(); }
+  void request_frame_capture() override { renderer_->request_frame_capture(); }
+  base::Result<CapturedFrame> take_captured_frame() override {
+    return renderer_->take_captured_frame();
+  }
+
+  Bounds bounds() const override { return {{}, content_size()}; }
+  WindowBounds window_bounds() const override { return {.bounds = bounds()}; }
+  std::optional<PlatformDisplay> display() const override { return {}; }
+  Point mouse_position() const override { return {-1, -1}; }
+  Modifiers modifiers() const override { return {}; }
+  bool capslock() const override { return false; }
+  bool is_active() const override { return true; }
+  bool is_visible() const override { return true; }
+  bool is_maximized() const override { return false; }
+  bool is_fullscreen() const override { return false; }
+  std::optional<GpuDriverInfo> gpu_driver_info() const override { return {}; }
+  NativeWindowHandle native_handle() const override { return {}; }
+
+  void set_callbacks(std::shared_ptr<WindowCallbacks>) override {}
+  void set_input_handler(std::unique_ptr<TextInputHandler>) override {}
+  std::unique_ptr<TextInputHandler> take_input_handler() override { return {}; }
+  void resize(Size) override {}
+  void activate() override {}
+  void show() override {}
+  void minimize() override {}
+  void zoom() override {}
+  void toggle_fullscreen() override {}
+  void set_title(std::string_view) override {}
+  void set_background_appearance(WindowBackground) override {}
+  bool set_appearance(std::optional<WindowAppearance>) override { return false; }
+  std::optional<base::Receiver<size_t>> prompt(PromptLevel, std::string, std::optional<std::string>,
+                                               std::vector<PromptAnswer>) override {
+    return {};
+  }
+
+ private:
+  const PaperOptions options_;
+  const std::unique_ptr<WindowRenderer> renderer_;
+};
+
+}  // namespace
+
+base::Result<std::unique_ptr<PaperView>> PaperView::create(
+    const PaperOptions& options, const std::function<AnyView(Window&, App&)>& build) {
+  GpuDevices devices = TRY(create_gpu_devices());
+  auto renderer = TRY(create_window_renderer(devices, {}));
+  TRY(renderer->resize(static_cast<uint32_t>(options.size.width * options.scale),
+                       static_cast<uint32_t>(options.size.height * options.scale)));
+  auto app = App::create(std::make_shared<FakePlatform>());
+  app->text_system = std::make_shared<TextSystem>(std::make_shared<DirectWriteTextSystem>(devices),
+                                                  fallback_fonts());
+  auto window = app->update([&](App& app) {
+    auto window = std::make_unique<Window>(
+        app.reserve_window(), std::make_unique<PaperWindow>(options, std::move(renderer)), app);
+    window->caption_state = options.caption_state;
+    window->set_root(build(*window, app));
+    return window;
+  });
+  std::unique_ptr<PaperView> view(new PaperView(std::move(app), std::move(window)));
+  view->draw();
+  return view;
+}
+
+PaperView::PaperView(std::shared_ptr<App> app, std::unique_ptr<Window> window)
+    : app_(std::move(app)), window_(std::move(window)) {}
+PaperView::~PaperView() = default;
+
+void PaperView::draw() {
+  app_->update([&](App& app) {
+    window_->draw(app);
+    window_->present();
+    reset_element_arena();
+  });
+}
+
+void PaperView::input(const InputEvent& event) {
+  app_->update([&](App& app) { window_->dispatch_input(event, app); });
+  draw();
+}
+
+void PaperView::click(Point position) {
+  input(PointerMove{.position = position});
+  input(ButtonPress{.position = position});
+  input(ButtonRelease{.position = position});
+}
+
+base::Result<> PaperView::save(const std::string& file) {
+  window_->platform_window->request_frame_capture();
+  draw();
+  write_png(file, TRY(window_->platform_window->take_captured_frame()));
+  return {};
+}
+
+}  // namespace vantor
