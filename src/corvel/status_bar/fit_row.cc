@@ -187,31 +187,42 @@ StatusChipRows fit_chips(const StatusFacts& facts, const MeasureText& measure) {
 
 // ---- The agent ----
 
-std::string age_text(uint64_t seconds) {
-  if (seconds < 60) return "ИИ · сейчас: ";
-  if (seconds < 3600) return fmt::format("ИИ · {} мин: ", seconds / 60);
-  if (seconds < 86400) return fmt::format("ИИ · {} ч: ", seconds / 3600);
-  return fmt::format("ИИ · {} дн: ", seconds / 86400);
+struct Age {
+  std::string text;
+  /// After which it is another one.
+  uint64_t unit;
+};
+Age age_after(uint64_t seconds) {
+  if (seconds < 60) return {"ИИ · сейчас: ", 60};
+  if (seconds < 3600) return {fmt::format("ИИ · {} мин: ", seconds / 60), 60};
+  if (seconds < 86400) return {fmt::format("ИИ · {} ч: ", seconds / 3600), 3600};
+  return {fmt::format("ИИ · {} дн: ", seconds / 86400), 86400};
 }
 
-void add_agent(StatusRow& row, const StatusFacts& facts, const MeasureText& measure) {
+/// Moved on by a character for each second.
+std::string rotated(std::string text, uint64_t seconds) {
+  text += "   ";
+  std::vector<size_t> edges = base::grapheme_edges(text);
+  size_t start = edges[seconds % (edges.size() - 1)];
+  std::ranges::rotate(text, text.begin() + static_cast<std::ptrdiff_t>(start));
+  return text;
+}
+
+void add_agent(StatusRow& row, const StatusFacts& facts, uint64_t now, const MeasureText& measure) {
   StatusChipRows& chips = row.chips;
-  std::string prefix = age_text(facts.agent->seconds);
+  const uint64_t seconds = now > facts.agent->updated ? now - facts.agent->updated : 0;
+  const Age age = age_after(seconds);
   float room = facts.width - side_insets - row_width(chips.lead, chips.icons, measure) -
                row_width(chips.chips, chips.icons, measure) - chip_padding -
-               (chips.icons ? 15 : 0) - 8 - measure(prefix);
+               (chips.icons ? 15 : 0) - 8 - measure(age.text);
   if (chips.directory_chip) room -= chip_width(*chips.directory_chip, chips.icons, measure);
   if (room < measure("тест…")) return;
 
   std::string text = base::sanitize_control_chars(base::cut_utf8(facts.agent->text, 4096));
-  row.ticks = facts.agent->scrolls && measure(text) > room;
-  if (row.ticks) {
-    text += "   ";
-    std::vector<size_t> edges = base::grapheme_edges(text);
-    size_t start = edges[facts.agent->seconds % (edges.size() - 1)];
-    std::ranges::rotate(text, text.begin() + static_cast<std::ptrdiff_t>(start));
-  }
-  chips.agent_chip = plain_chip(prefix + fit_text_to_width(text, room, CutMode::Head, measure),
+  bool moves = facts.agent->scrolls && measure(text) > room;
+  if (moves) text = rotated(std::move(text), seconds);
+  row.changes_after = std::chrono::seconds(moves ? 1 : age.unit - seconds % age.unit);
+  chips.agent_chip = plain_chip(age.text + fit_text_to_width(text, room, CutMode::Head, measure),
                                 StatusChipKind::Agent);
 }
 
@@ -235,7 +246,7 @@ float chip_width(const StatusChip& chip, bool icons, const MeasureText& measure)
   return std::max(spans, measure(chip.text)) + chip_padding + icon + gap;
 }
 
-StatusRow fit_status_row(const StatusFacts& facts, const MeasureText& measure) {
+StatusRow fit_status_row(const StatusFacts& facts, uint64_t now, const MeasureText& measure) {
   StatusRow row{.chips = fit_chips(facts, measure)};
   if (facts.notice && !facts.palette_open) {
     row.chips.show_notice("");
@@ -243,7 +254,7 @@ StatusRow fit_status_row(const StatusFacts& facts, const MeasureText& measure) {
                  row_width(row.chips.chips, row.chips.icons, measure);
     row.chips.show_notice(fit_text_to_width(*facts.notice, room, CutMode::Head, measure));
   } else if (facts.agent && facts.shows_session()) {
-    add_agent(row, facts, measure);
+    add_agent(row, facts, now, measure);
   }
   return row;
 }

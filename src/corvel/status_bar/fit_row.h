@@ -1,5 +1,7 @@
 // What of the status bar fits into its window.
 #pragma once
+#include <chrono>
+#include <cstdint>
 #include <optional>
 
 #include "corvel/status_bar/fit_text.h"
@@ -10,12 +12,13 @@ namespace corvel {
 
 struct StatusRow {
   StatusChipRows chips;
-  /// The agent's text moves by a character each second: it wants to be drawn again then.
-  bool ticks = false;
+  /// Then the agent's text says something else: it moves, or is older.
+  std::optional<std::chrono::seconds> changes_after;
 };
 
 /// Leaves out and shortens until the row fits: first what can be missed, last where one is.
-StatusRow fit_status_row(const StatusFacts& facts, const MeasureText& measure);
+/// `now` is in seconds since 1970.
+StatusRow fit_status_row(const StatusFacts& facts, uint64_t now, const MeasureText& measure);
 
 /// What a chip takes in the row, with the gap behind it.
 float chip_width(const StatusChip& chip, bool icons, const MeasureText& measure);

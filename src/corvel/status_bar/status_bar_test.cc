@@ -34,7 +34,7 @@ std::string shown(const StatusChipRows& rows) {
   return text;
 }
 std::string shown(const StatusFacts& facts) {
-  return shown(fit_status_row(facts, measure).chips);
+  return shown(fit_status_row(facts, 100, measure).chips);
 }
 
 TEST(StatusTexts, CountInRussian) {
@@ -157,7 +157,7 @@ TEST(StatusRow, IsNeverWiderThanItsWindow) {
   some.title = title;
   for (float width = 500; width < 3000; width += 37) {
     some.width = width;
-    StatusChipRows rows = fit_status_row(some, measure).chips;
+    StatusChipRows rows = fit_status_row(some, 100'000, measure).chips;
     float sum = 24;
     for (const auto& chip : rows.lead) sum += chip_width(chip, rows.icons, measure);
     for (const auto& chip : rows.chips) sum += chip_width(chip, rows.icons, measure);
@@ -188,20 +188,20 @@ TEST(StatusRow, TellsWhatTheAgentDoesAndSince) {
                         {86400, "ИИ · 1 дн: tests"}};
   for (const Case& c : cases) {
     StatusFacts some = facts();
-    some.agent = {.text = "tests", .seconds = c.seconds};
-    EXPECT_EQ(fit_status_row(some, measure).chips.agent_chip->text, c.text);
+    some.agent = {.text = "tests", .updated = 100'000 - c.seconds};
+    EXPECT_EQ(fit_status_row(some, 100'000, measure).chips.agent_chip->text, c.text);
   }
 
   StatusFacts some = facts();
   some.width = 790;
-  some.agent = {.text = "0123456789abcdef", .seconds = 2, .scrolls = true};
-  StatusRow row = fit_status_row(some, measure);
+  some.agent = {.text = "0123456789abcdef", .updated = 99'998, .scrolls = true};
+  StatusRow row = fit_status_row(some, 100'000, measure);
   EXPECT_EQ(row.chips.agent_chip->text, "ИИ · сейчас: 234567…");
-  EXPECT_TRUE(row.ticks);
+  EXPECT_EQ(row.changes_after, std::chrono::seconds(1));
   some.agent->scrolls = false;
-  row = fit_status_row(some, measure);
+  row = fit_status_row(some, 100'000, measure);
   EXPECT_EQ(row.chips.agent_chip->text, "ИИ · сейчас: 012345…");
-  EXPECT_FALSE(row.ticks);
+  EXPECT_EQ(row.changes_after, std::chrono::seconds(58));
 }
 
 TEST(FitText, KeepsWholeCharacters) {

@@ -1,8 +1,9 @@
-// What the status bar is told about its window, gathered anew for each frame.
+// What the status bar is told about its window. Whoever fills it before each frame reuses one, so
+// that texts which stay cost nothing.
 #pragma once
 #include <cstdint>
 #include <optional>
-#include <string_view>
+#include <string>
 
 #include "headless/records/appearance.h"
 
@@ -10,11 +11,12 @@ namespace corvel {
 
 /// What an agent in the pane that is shown last said of its work.
 struct AgentActivity {
-  std::string_view text;
-  /// Since then.
-  uint64_t seconds = 0;
+  std::string text;
+  /// When, in seconds since 1970.
+  uint64_t updated = 0;
   /// A text that is too long may move.
   bool scrolls = false;
+  friend bool operator==(const AgentActivity&, const AgentActivity&) = default;
 };
 
 struct StatusFacts {
@@ -22,19 +24,21 @@ struct StatusFacts {
   uint64_t needs_you = 0;
   uint64_t new_needs_you = 0;
   /// Of the connection that shows the active pane; "local" for this machine.
-  std::string_view source_caption;
+  std::string source_caption;
   /// The name that the user gave to it.
-  std::optional<std::string_view> given_name;
+  std::optional<std::string> given_name;
   /// The space of the active pane; none without a pane.
-  std::optional<std::string_view> session;
+  std::optional<std::string> session;
   /// Of its tab, and its own.
-  std::string_view title;
-  std::string_view subtitle;
-  std::string_view directory;
+  std::string title;
+  std::string subtitle;
+  std::string directory;
+  /// It is a brain of this machine.
+  bool is_local = true;
   uint64_t paused_tabs = 0;
   /// Lines between the screen and its live end.
   uint64_t scrollback = 0;
-  std::optional<std::string_view> glass_reason;
+  std::optional<std::string> glass_reason;
   float font_size = 14;
   uint16_t grid_cols = 0;
   uint16_t grid_rows = 0;
@@ -46,10 +50,11 @@ struct StatusFacts {
   headless::Tone tone = headless::Tone::System;
 
   /// Something to tell, in place of nearly everything else.
-  std::optional<std::string_view> notice;
+  std::optional<std::string> notice;
   std::optional<AgentActivity> agent;
 
   bool shows_session() const { return session && !palette_open; }
+  friend bool operator==(const StatusFacts&, const StatusFacts&) = default;
 };
 
 }  // namespace corvel

@@ -24,7 +24,8 @@ static void add(StatusPath& path, std::string text, StatusSpanStyle kind) {
 StatusPath status_path_segments(const StatusFacts& facts) {
   StatusPath path;
   path.named = facts.given_name && !base::trim(*facts.given_name).empty();
-  std::string_view source = facts.source_caption == "local" ? "Локально" : facts.source_caption;
+  std::string_view source = facts.source_caption;
+  if (source == "local") source = "Локально";
   add(path, clean(path.named ? *facts.given_name : source), StatusSpanStyle::Plain);
   if (facts.palette_open) return path;
   if (!facts.session) {
