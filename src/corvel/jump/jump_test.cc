@@ -3,6 +3,7 @@
 #include <string>
 
 #include "corvel/jump/jump_model.h"
+#include "corvel/jump/match_ranges.h"
 
 namespace corvel {
 namespace {
@@ -75,6 +76,31 @@ TEST(JumpSearch, TellsEachPlaceOnce) {
   ASSERT_EQ(matches.size(), 2u);
   EXPECT_EQ(field_text(entry, matches[0]), "top secret");
   EXPECT_EQ(field_text(entry, matches[1]), "Проект");
+}
+
+TEST(MatchRanges, MarkWholeCharactersInAnyCase) {
+  struct Case {
+    const char* text;
+    const char* typed;
+    std::string marked;  // each part in brackets
+  };
+  const Case cases[] = {{"make all", "AL ma", "[ma]ke [al]l"},
+                        {"Проект", "роЕ", "П[рое]кт"},
+                        {"aaaa", "aa a", "[aaaa]"},
+                        {"straße", "s", "[s]tra[ß]e"},
+                        {"top", "x", "top"},
+                        {"top", "", "top"}};
+  for (const Case& c : cases) {
+    std::string marked;
+    size_t end = 0;
+    for (MatchRange range : match_ranges(c.text, JumpQuery(c.typed).terms)) {
+      std::string_view text = c.text;
+      marked += text.substr(end, range.start - end);
+      marked += "[" + std::string(text.substr(range.start, range.end - range.start)) + "]";
+      end = range.end;
+    }
+    EXPECT_EQ(marked + std::string(c.text).substr(end), c.marked);
+  }
 }
 
 TEST(JumpModel, PutsTheBestMatchFirst) {

@@ -1,16 +1,13 @@
 // Shows the status bar in a picture, in several widths and states:
 //
 //   status_bar_picture status_bar.png [--light] [--contrast] [--scale 1.5]
-//
-// Needs no display.
 #include <fmt/format.h>
 
-#include <cstdlib>
 #include <vector>
 
 #include "corvel/controls/controls.h"
 #include "corvel/status_bar/view/status_bar_view.h"
-#include "vantor/paper/paper_view.h"
+#include "vantor/paper/picture_program.h"
 
 namespace corvel {
 namespace {
@@ -64,33 +61,12 @@ struct Bars {
   }
 };
 
-base::Result<> draw(std::span<char*> arguments) {
-  std::string file = "status_bar.png";
-  vantor::PaperOptions paper{.size = {1020, 280}};
-  for (size_t i = 1; i < arguments.size(); ++i) {
-    std::string_view argument = arguments[i];
-    if (argument == "--light") {
-      paper.appearance = vantor::WindowAppearance::Light;
-    } else if (argument == "--contrast") {
-      paper.glass_status.high_contrast = true;
-    } else if (argument == "--scale" && i + 1 < arguments.size()) {
-      paper.scale = std::strtof(arguments[++i], nullptr);
-    } else {
-      file = argument;
-    }
-  }
-  auto view = TRY(vantor::PaperView::create(paper, [](vantor::Window&, vantor::App& app) {
-    return vantor::AnyView(app.create_entity<Bars>(app));
-  }));
-  return view->save(file);
-}
-
 }  // namespace
 }  // namespace corvel
 
 int main(int count, char** arguments) {
-  auto drawn = corvel::draw({arguments, static_cast<size_t>(count)});
-  if (drawn) return 0;
-  fmt::print(stderr, "status_bar_picture: {}\n", drawn.error().text);
-  return 1;
+  return vantor::picture_program(count, arguments, {.size = {1020, 280}},
+                                 [](const std::vector<std::string>&, vantor::App& app) {
+                                   return vantor::AnyView(app.create_entity<corvel::Bars>(app));
+                                 });
 }

@@ -1,0 +1,21 @@
+// Which parts of a text match what was typed, to mark them where the text is shown.
+#pragma once
+#include <cstddef>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "corvel/jump/jump_search.h"
+
+namespace corvel {
+
+struct MatchRange {
+  size_t start = 0;
+  size_t end = 0;
+  friend bool operator==(const MatchRange&, const MatchRange&) = default;
+};
+
+/// Of bytes, in the order of the text, and none touches another. Whole characters are marked.
+std::vector<MatchRange> match_ranges(std::string_view text, std::span<const JumpTerm> terms);
+
+}  // namespace corvel
