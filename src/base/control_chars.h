@@ -10,6 +10,11 @@ namespace base {
 constexpr bool is_control(char32_t code) {
   return code < 0x20 || (code >= 0x7F && code <= 0x9F);
 }
+/// Embeddings, overrides and isolates: they could make a text read as another one.
+constexpr bool is_direction_control(char32_t code) {
+  return (code >= 0x202A && code <= 0x202E) || (code >= 0x2066 && code <= 0x2069);
+}
+
 bool has_control(std::string_view text);
 
 /// The text with `replacement`, which may be empty, for each unwanted character.

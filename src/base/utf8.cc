@@ -80,16 +80,17 @@ bool is_valid_utf8(std::string_view text) {
 std::string repair_utf8(std::string_view bytes) {
   std::string repaired;
   repaired.reserve(bytes.size());
-  while (!bytes.empty()) {
-    DecodedChar next = decode_char(bytes);
-    if (next.valid) {
-      repaired += bytes.substr(0, next.length);
-    } else {
-      append_char(repaired, replacement_character);
-    }
-    bytes.remove_prefix(next.length);
+  size_t at = 0;
+  while (at < bytes.size()) {
+    DecodedChar next = decode_char(bytes.substr(at));
+    at += next.length;
+    if (next.valid) continue;
+    repaired += bytes.substr(0, at - next.length);
+    append_char(repaired, replacement_character);
+    bytes.remove_prefix(at);
+    at = 0;
   }
-  return repaired;
+  return repaired += bytes;
 }
 
 std::string_view cut_utf8(std::string_view text, size_t limit) {

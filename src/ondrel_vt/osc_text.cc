@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "base/decimal.h"
+#include "base/percent.h"
 #include "base/trim.h"
 #include "base/utf8.h"
 
@@ -44,19 +45,6 @@ bool is_letter_or_digit(char c) {
   return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
 }
 
-bool is_control(char32_t code) {
-  return code < 0x20 || (code >= 0x7F && code <= 0x9F);
-}
-
-bool has_control(std::string_view text) {
-  while (!text.empty()) {
-    base::DecodedChar next = base::decode_char(text);
-    if (is_control(next.code)) return true;
-    text.remove_prefix(next.length);
-  }
-  return false;
-}
-
 std::string without(std::string_view text, bool (*is_unwanted)(char32_t code)) {
   std::string kept;
   kept.reserve(text.size());
@@ -76,14 +64,7 @@ std::optional<std::pair<std::string_view, std::string_view>> split_once(std::str
 }
 
 std::string percent_decoded(std::string_view text) {
-  std::string bytes;
-  for (size_t at = 0; at < text.size(); ++at) {
-    std::optional<char> byte;
-    if (text[at] == '%') byte = hex_byte(text.substr(at + 1));
-    bytes += byte.value_or(text[at]);
-    if (byte) at += 2;
-  }
-  return base::repair_utf8(bytes);
+  return base::repair_utf8(base::percent_decode(text));
 }
 
 std::string backslash_decoded(std::string_view text) {

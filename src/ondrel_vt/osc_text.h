@@ -7,11 +7,13 @@
 #include <string_view>
 #include <utility>
 
+#include "base/control_chars.h"
+
 namespace ondrel_vt {
 
 bool is_letter_or_digit(char c);
-bool is_control(char32_t code);
-bool has_control(std::string_view text);
+using base::has_control;
+using base::is_control;
 std::string without(std::string_view text, bool (*is_unwanted)(char32_t code));
 inline std::string without_controls(std::string_view text) {
   return without(text, is_control);

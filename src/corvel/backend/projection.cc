@@ -53,13 +53,6 @@ std::string first_words(std::initializer_list<const std::optional<std::string>*>
   return {};
 }
 
-std::string first_path(std::initializer_list<const std::optional<std::string>*> candidates) {
-  for (const auto* path : candidates) {
-    if (*path && !(*path)->empty()) return **path;
-  }
-  return {};
-}
-
 ProjectedRow build_projected_row(const PaneInfo& pane, const std::string& instance_uuid,
                                  const WorkspaceInfo* space, const TabInfo* tab) {
   static const std::optional<std::string> none;
@@ -73,7 +66,7 @@ ProjectedRow build_projected_row(const PaneInfo& pane, const std::string& instan
       .space_label = space && !is_blank(space->label) ? space->label : pane.workspace_id,
       .tab_label = tab_fits ? tab->label : std::string(),
       .title = first_words({&pane.label, &pane.title, &pane.terminal_title_stripped}),
-      .directory = first_path({&pane.foreground_cwd, &pane.cwd, &root}),
+      .directory = pane_directory(pane, space),
       .space_root = root.value_or(std::string()),
       .pane_detail = pane.remote_cwd,
       .title_sources = std::make_shared<const PaneTitles>(
@@ -108,6 +101,13 @@ PaneNode project_pane(const PaneInfo& pane, ProjectedRow row, const AttentionSta
 }
 
 }  // namespace
+
+std::string pane_directory(const PaneInfo& pane, const WorkspaceInfo* space) {
+  for (const auto* path : {&pane.foreground_cwd, &pane.cwd, space ? &space->cwd : nullptr}) {
+    if (path && *path && !(*path)->empty()) return **path;
+  }
+  return {};
+}
 
 std::vector<ProjectedRow> project_spaces(const DecodedSnapshot& snapshot,
                                          const std::string& instance_uuid) {

@@ -9,9 +9,15 @@
 
 namespace headless {
 struct DecodedSnapshot;
-}
+struct PaneInfo;
+struct WorkspaceInfo;
+}  // namespace headless
 
 namespace corvel {
+
+/// The folder that a pane works in, as far as its brain knows; else that of its space, which may
+/// be null.
+std::string pane_directory(const headless::PaneInfo& pane, const headless::WorkspaceInfo* space);
 
 /// A row for each pane that isn't hidden. A pane whose space or tab is unknown has one too.
 std::vector<ProjectedRow> project_spaces(const headless::DecodedSnapshot& snapshot,

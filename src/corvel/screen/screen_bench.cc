@@ -57,6 +57,13 @@ class Shown {
     platform_->windows.back()->request_frame({.must_present = true});
   }
 
+  /// Calls `work` with the view and the window, as code does that paints it.
+  template <class F>
+  void with_view(F work) {
+    (void)window_.update(
+        *app_, [&](Screen& screen, vantor::Window& window, auto&) { work(*screen.view, window); });
+  }
+
  private:
   std::shared_ptr<vantor::FakePlatform> platform_ = std::make_shared<vantor::FakePlatform>();
   std::shared_ptr<vantor::App> app_ = vantor::App::create(platform_);
@@ -113,6 +120,49 @@ void all_rows_changed_with_ligatures(benchmark::State& state) {
   measure(state, "", page(0, ascii), page(1, ascii), {.face = Face::FiraCode, .ligatures = true});
 }
 BENCHMARK(all_rows_changed_with_ligatures)->Unit(benchmark::kMicrosecond);
+
+// ---- Links ----
+
+/// What no screen has more of than this one: links without end.
+std::string page_of_addresses() {
+  std::string text = "\x1b[H";
+  for (int row = 0; row < rows; ++row) {
+    if (row > 0) text += "\r\n";
+    std::string line;
+    for (int i = 0; line.size() < columns; ++i)
+      line += fmt::format("https://www.example.org/{}/issues?page={} ", row, i);
+    text += line.substr(0, columns - 1);
+  }
+  return text;
+}
+
+void find_links(benchmark::State& state, const std::string& screen) {
+  Shown shown({.face = Face::Hack});
+  shown.frame(screen);
+  shown.with_view([&](ScreenViewState& view, vantor::Window&) {
+    for (auto _ : state) {
+      view.links.apply_damage({}, rows);
+      benchmark::DoNotOptimize(view.links.underlined(view.content).data());
+    }
+    state.counters["ranges"] = static_cast<double>(view.links.underlined(view.content).size());
+  });
+}
+BENCHMARK_CAPTURE(find_links, text, page(0, ascii))->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(find_links, addresses, page_of_addresses())->Unit(benchmark::kMicrosecond);
+
+/// The yardstick for the links: they take at most as long.
+void shape_rows(benchmark::State& state, const std::string& screen) {
+  Shown shown({.face = Face::Hack});
+  shown.frame(screen);
+  shown.with_view([&](ScreenViewState& view, vantor::Window& window) {
+    for (auto _ : state) {
+      view.rows.apply_damage({}, rows);
+      for (size_t row = 0; row < rows; ++row)
+        view.rows.built(row, view.content.rows[row], window.text_system);
+    }
+  });
+}
+BENCHMARK_CAPTURE(shape_rows, addresses, page_of_addresses())->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace corvel

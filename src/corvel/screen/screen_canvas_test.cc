@@ -106,18 +106,17 @@ TEST_F(ScreenCanvasTest, TakesTheColoursOfTheWindowUnlessTheProgramHasItsOwn) {
 }
 
 TEST_F(ScreenCanvasTest, MarksTheSelectionAndLinksOverTheText) {
-  feed("\x1b[?25lab\xE6\xBC\xA2 cd\r\nefgh");
+  feed("\x1b[?25lab\xE6\xBC\xA2 cd\r\nhttp://a.b/c");
   change([](Screen& screen) {
     screen.view->selection = ScreenSelection{.anchor = {0, 3}, .head = ScreenCellPlace{1, 1}};
-    screen.view->links = {{{1, 0, 4}}};
   });
   std::string text = seen();
   EXPECT_EQ(text.substr(text.find("quad")),
             "quad 33,20 147x20 #1c2024 26%\n"
             "quad 19,40 7x20 #1c2024 26%\n"
-            "quad 19,59 28x1 #0c4ba9\n");
-  change([](Screen& screen) { screen.view->hovered_link = screen.view->links[0]; });
-  EXPECT_NE(seen().find("quad 19,58 28x2 #005c52"), std::string::npos);
+            "quad 19,59 84x1 #0c4ba9\n");
+  change([](Screen& screen) { screen.view->hover(ScreenCellPlace{1, 3}); });
+  EXPECT_NE(seen().find("quad 19,58 84x2 #005c52"), std::string::npos);
 }
 
 TEST_F(ScreenCanvasTest, MovesTheCaretAndDrawsUntilItIsThere) {

@@ -103,8 +103,9 @@ void ScreenPainter::paint_selection() {
 }
 
 void ScreenPainter::paint_links() {
-  for (const LinkRanges& link : view_.links) {
-    for (const LinkRange& range : link) paint_link(range, view_.hovered_link == link);
+  for (const LinkRange& range : view_.links.underlined(view_.content)) {
+    bool is_hovered = view_.hovered_link && std::ranges::count(*view_.hovered_link, range) > 0;
+    paint_link(range, is_hovered);
   }
 }
 

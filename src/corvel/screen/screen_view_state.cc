@@ -25,6 +25,7 @@ bool ScreenViewState::sync(headless::TerminalState& terminal) {
   std::optional<headless::ExportResult> changes = export_screen(terminal, content);
   if (!changes) return had_selection;
   rows.apply_damage(*changes, content.rows.size());
+  links.apply_damage(*changes, content.rows.size());
 
   const bool is_all_new = changes->changed_rows.empty();
   if (is_all_new) clear_selection();
@@ -38,10 +39,7 @@ bool ScreenViewState::sync(headless::TerminalState& terminal) {
     size_t head = selection->head.value_or(selection->anchor).row;
     if (row >= std::min(anchor, head) && row <= std::max(anchor, head)) clear_selection();
   }
-  if (any_changed) {
-    links.clear();
-    hovered_link.reset();
-  }
+  if (any_changed) hovered_link.reset();
   return true;
 }
 
@@ -50,13 +48,15 @@ bool ScreenViewState::clear_selection() {
   return std::exchange(selection, std::nullopt).has_value();
 }
 
-bool ScreenViewState::clear_hover() {
-  return std::exchange(hovered_link, std::nullopt).has_value();
+bool ScreenViewState::hover(std::optional<ScreenCellPlace> cell) {
+  std::optional<LinkRanges> item = cell ? links.item_at(content, *cell) : std::nullopt;
+  return std::exchange(hovered_link, item) != item;
 }
 
 void ScreenViewState::reset() {
   clear_selection();
   clear_hover();
+  links.set_files({});
   caret.stop();
 }
 

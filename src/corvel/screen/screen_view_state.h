@@ -6,10 +6,9 @@
 #pragma once
 #include <cstdint>
 #include <optional>
-#include <vector>
 
 #include "corvel/screen/caret.h"
-#include "corvel/screen/screen_item.h"
+#include "corvel/screen/screen_links.h"
 #include "corvel/screen/screen_rows.h"
 #include "corvel/screen/selection.h"
 #include "corvel/screen/shape_tiles.h"
@@ -28,7 +27,7 @@ struct ScreenViewState {
   bool selecting = false;
 
   /// What can be opened, and which of it the pointer is on.
-  std::vector<LinkRanges> links;
+  ScreenLinks links;
   std::optional<LinkRanges> hovered_link;
 
   /// Takes over what has changed since the last time. The selection ends where its text
@@ -42,8 +41,9 @@ struct ScreenViewState {
 
   /// Returns whether there was one.
   bool clear_selection();
-  /// Returns whether anything was marked under the pointer.
-  bool clear_hover();
+  /// Marks what can be opened under the pointer. Returns whether it's another item than before.
+  bool hover(std::optional<ScreenCellPlace> cell);
+  bool clear_hover() { return hover({}); }
   /// For a pane that is put aside: all but its content goes.
   void reset();
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/utf8.h"
+#include "corvel/screen/find_items.h"
 #include "corvel/screen/screen_view_state.h"
 
 namespace corvel {
@@ -112,8 +113,7 @@ std::optional<std::string> selection_text_from_rows(const std::optional<ScreenSe
 std::optional<SelectionGesture> press_on_screen(ScreenViewState& view, const CellMetrics& metrics,
                                                 headless::Terminal& terminal,
                                                 const vantor::ButtonPress& press,
-                                                ActivePaneKey pane,
-                                                std::optional<ScreenItem> item) {
+                                                ActivePaneKey pane) {
   const vantor::Modifiers& held = press.modifiers;
   const bool is_left = press.button == MouseButton::Left;
   const bool is_reported =
@@ -132,7 +132,7 @@ std::optional<SelectionGesture> press_on_screen(ScreenViewState& view, const Cel
   if (!is_ours) gesture.report = mouse_report_context(*terminal.lock(), *cell, held);
   if (!is_left && !gesture.report) return std::nullopt;
   if (held.shift && held.alt) return std::nullopt;
-  if (opens_item) gesture.item = std::move(item);
+  if (opens_item) gesture.item = find_screen_item(view.content, *cell);
 
   if (is_left && !held.alt) {
     ScreenCellPlace start = held.shift ? *cell : nearest_boundary(metrics, *cell, press.position);
@@ -165,8 +165,7 @@ bool drag_selection_to(SelectionGesture& gesture, ScreenViewState& view, const C
 ReleaseOutcome finish_selection_gesture(SelectionGesture gesture, ScreenViewState& view,
                                         const CellMetrics& metrics, headless::Terminal& terminal,
                                         const vantor::ButtonRelease& release,
-                                        const ActivePaneKey& pane,
-                                        const std::optional<ScreenItem>& item) {
+                                        const ActivePaneKey& pane) {
   drag_selection_to(gesture, view, metrics, release.position);
   const bool was_selecting = std::exchange(view.selecting, false);
   if (gesture.pane != pane) return {};
@@ -186,8 +185,11 @@ ReleaseOutcome finish_selection_gesture(SelectionGesture gesture, ScreenViewStat
     auto bytes = encode_mouse_click(*gesture.report, release.button, *cell);
     return bytes ? ReleaseOutcome(SendClick{*std::move(bytes)}) : ReleaseOutcome();
   }
-  if (gesture.item && gesture.item == item) return OpenItem{*std::move(gesture.item)};
-  return {};
+  if (!gesture.item) return {};
+  OpenItem pressed{*std::move(gesture.item), gesture.press_cell, std::move(gesture.pane),
+                   std::move(gesture.file)};
+  return is_still_there(pressed, pane, view.content) ? ReleaseOutcome(std::move(pressed))
+                                                     : ReleaseOutcome();
 }
 
 }  // namespace corvel

@@ -14,7 +14,7 @@
 #include "corvel/backend/pane_key.h"
 #include "corvel/screen/cell_metrics.h"
 #include "corvel/screen/mouse_report.h"
-#include "corvel/screen/screen_item.h"
+#include "corvel/screen/open_item.h"
 #include "headless/terminal/screen_content.h"
 #include "vantor/values/input_event.h"
 
@@ -59,16 +59,16 @@ struct SelectionGesture {
   std::optional<MouseReportContext> report;
   /// What was pressed with Control held, to be opened by the release.
   std::optional<ScreenItem> item;
+  /// Where it's a path: the file that it named at the press, if the window knows.
+  PressedFile file;
   bool moved = false;
 };
 
-/// None where the press does nothing. `item` is what lies there to be opened: it counts for
-/// the left button with Control alone.
+/// None where the press does nothing.
 std::optional<SelectionGesture> press_on_screen(ScreenViewState& view, const CellMetrics& metrics,
                                                 headless::Terminal& terminal,
                                                 const vantor::ButtonPress& press,
-                                                ActivePaneKey pane,
-                                                std::optional<ScreenItem> item = {});
+                                                ActivePaneKey pane);
 
 /// Returns whether the selection has changed.
 bool drag_selection_to(SelectionGesture& gesture, ScreenViewState& view, const CellMetrics& metrics,
@@ -78,19 +78,15 @@ bool drag_selection_to(SelectionGesture& gesture, ScreenViewState& view, const C
 struct CopyText {
   std::string text;
 };
-struct OpenItem {
-  ScreenItem item;
-};
 struct SendClick {
   std::string bytes;
 };
 using ReleaseOutcome = std::variant<std::monostate, CopyText, OpenItem, SendClick>;
 
-/// Ends the gesture. `pane` is the one that is shown now, `item` what lies under the pointer.
+/// Ends the gesture. `pane` is the one that is shown now.
 ReleaseOutcome finish_selection_gesture(SelectionGesture gesture, ScreenViewState& view,
                                         const CellMetrics& metrics, headless::Terminal& terminal,
                                         const vantor::ButtonRelease& release,
-                                        const ActivePaneKey& pane,
-                                        const std::optional<ScreenItem>& item = {});
+                                        const ActivePaneKey& pane);
 
 }  // namespace corvel

@@ -28,9 +28,8 @@ class SelectionTest : public testing::Test {
   }
 
   void press(Point at, Modifiers held = {}, MouseButton button = MouseButton::Left) {
-    gesture =
-        press_on_screen(view, metrics, *terminal,
-                        {.button = button, .position = at, .modifiers = held}, pane, under_pointer);
+    gesture = press_on_screen(view, metrics, *terminal,
+                              {.button = button, .position = at, .modifiers = held}, pane);
   }
   void move(Point to) {
     if (gesture) drag_selection_to(*gesture, view, metrics, to);
@@ -39,7 +38,7 @@ class SelectionTest : public testing::Test {
     if (!gesture) return {};
     vantor::ButtonRelease event{.button = gesture->button, .position = at, .modifiers = held};
     return finish_selection_gesture(*std::exchange(gesture, {}), view, metrics, *terminal, event,
-                                    pane, under_pointer);
+                                    pane);
   }
   /// What a drag copies; "-" for nothing.
   std::string drag(Point from, Point to, Modifiers held = {}) {
@@ -53,7 +52,6 @@ class SelectionTest : public testing::Test {
   ScreenViewState view;
   const CellMetrics metrics{.cell_width = 10, .row_pitch = 20, .cols = 12, .rows = 5};
   ActivePaneKey pane{.epoch = 1};
-  std::optional<ScreenItem> under_pointer;
   std::optional<SelectionGesture> gesture;
 };
 
@@ -198,15 +196,16 @@ TEST_F(SelectionTest, LetsProgramsHaveClicksButNotDrags) {
 }
 
 TEST_F(SelectionTest, OpensWhatWasClickedWithControl) {
-  show("hello");
-  under_pointer = ScreenPath{.path = "hello", .line = 3};
+  show("a.txt:3 b.txt");
   press({14, 5}, control);
-  EXPECT_EQ(std::get<OpenItem>(release({14, 5}, control)).item, under_pointer);
+  ReleaseOutcome outcome = release({14, 5}, control);
+  EXPECT_EQ(std::get<OpenItem>(outcome).item, ScreenItem(ScreenPath{.path = "a.txt", .line = 3}));
+  EXPECT_EQ(std::get<OpenItem>(outcome).cell, (ScreenCellPlace{0, 1}));
   press({14, 5}, control);
-  under_pointer = ScreenPath{.path = "other"};
-  EXPECT_TRUE(std::holds_alternative<std::monostate>(release({14, 5}, control)));
+  feed("\x1b[Hc");
+  EXPECT_TRUE(std::holds_alternative<std::monostate>(release({14, 5}, control))) << "another file";
   press({14, 5}, control);
-  EXPECT_EQ(std::get<CopyText>(release({50, 5}, control)).text, "ello") << "it was a drag";
+  EXPECT_EQ(std::get<CopyText>(release({50, 5}, control)).text, ".txt") << "it was a drag";
   press({14, 5});
   EXPECT_TRUE(std::holds_alternative<std::monostate>(release({14, 5})));
 }

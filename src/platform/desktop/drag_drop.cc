@@ -9,6 +9,7 @@
 #include <array>
 #include <optional>
 
+#include "base/percent.h"
 #include "platform/desktop/drop_events.h"
 #include "platform/desktop/queue.h"
 #include "platform/desktop/window_record.h"
@@ -114,32 +115,10 @@ void entered(const XClientMessageEvent& event) {
   if (std::ranges::count(types, static_cast<long>(uri_list))) drag->type = uri_list;
 }
 
-int hex_digit(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-  return -1;
-}
-
 bool is_this_machine(std::string_view host) {
   char own[256] = "";
   return host.empty() || host == "localhost" ||
          (gethostname(own, sizeof own - 1) == 0 && host == own);
-}
-
-std::string percent_decoded(std::string_view text) {
-  std::string plain;
-  for (size_t i = 0; i < text.size(); ++i) {
-    int high = text[i] == '%' && i + 2 < text.size() ? hex_digit(text[i + 1]) : -1;
-    int low = high >= 0 ? hex_digit(text[i + 2]) : -1;
-    if (low < 0) {
-      plain += text[i];
-    } else {
-      plain += static_cast<char>(high * 16 + low);
-      i += 2;
-    }
-  }
-  return plain;
 }
 
 }  // namespace
@@ -229,7 +208,7 @@ std::vector<std::string> files_of_uris(std::string_view lines) {
     uri.remove_prefix(scheme.size());
     std::string_view host = uri.substr(0, uri.find('/'));
     uri.remove_prefix(host.size());
-    std::string path = percent_decoded(uri);
+    std::string path = base::percent_decode(uri);
     if (is_this_machine(host) && path.starts_with('/') && !path.contains('\0'))
       files.push_back(std::move(path));
   }
