@@ -95,8 +95,7 @@ bool Corvel::paste_from_clipboard(const vantor::KeyPress& press, Context& cx) {
   if (match == PasteMatch::NoMatch) return false;
   // Alt+V is for images, which are still to come.
   if (match != PasteMatch::Paste) return true;
-  std::optional<vantor::ClipboardItem> copied = cx.app().read_from_clipboard();
-  std::optional<std::string> text = copied ? copied->text() : std::nullopt;
+  std::optional<std::string> text = cx.app().read_text_from_clipboard();
   if (text && !text->empty()) take_input(PastedText{*std::move(text)}, cx);
   return true;
 }

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <mutex>
-#include <thread>
 
 #include "platform/desktop/clipboard_connection.h"
 #include "platform/desktop/clipboard_formats.h"
@@ -18,24 +16,20 @@ struct GlobalBlock {
 
 namespace {
 
-/// What the thread that has the clipboard open has seen and written.
+/// What a thread that has the clipboard open has seen and written.
 struct Session {
-  std::thread::id thread;
   /// The content to be, once it was emptied.
   std::optional<std::vector<ClipboardEntry>> written;
   std::optional<std::vector<std::pair<UINT, std::string>>> offered;  // formats and their types
   std::vector<std::unique_ptr<GlobalBlock>> given;
   std::unique_ptr<OwnedFileList> files;
 };
-std::mutex lock;
-std::unique_ptr<Session> session;  // null while it is closed
+thread_local std::unique_ptr<Session> session;  // null while it is closed
 
 /// Null where this thread doesn't have the clipboard.
 Session* my_session() {
-  std::lock_guard held(lock);
-  if (session && session->thread == std::this_thread::get_id()) return session.get();
-  SetLastError(ERROR_ACCESS_DENIED);
-  return nullptr;
+  if (!session) SetLastError(ERROR_ACCESS_DENIED);
+  return session.get();
 }
 
 const std::vector<std::pair<UINT, std::string>>& offered(Session& session) {
@@ -102,13 +96,11 @@ size_t GlobalSize(HGLOBAL memory) {
 // ---- The clipboard ----
 
 BOOL OpenClipboard(HWND) {
-  std::lock_guard held(lock);
   if (session) {
     SetLastError(ERROR_ACCESS_DENIED);
     return false;
   }
   session = std::make_unique<Session>();
-  session->thread = std::this_thread::get_id();
   return true;
 }
 
@@ -119,9 +111,7 @@ BOOL CloseClipboard() {
     offer_on_clipboard(
         std::make_shared<const std::vector<ClipboardEntry>>(std::move(*mine->written)));
   }
-  std::unique_ptr<Session> ended;
-  std::lock_guard held(lock);
-  ended.swap(session);
+  session.reset();
   return true;
 }
 
@@ -176,14 +166,8 @@ int CountClipboardFormats() {
 }
 
 BOOL IsClipboardFormatAvailable(UINT format) {
-  // Needs no open clipboard, which another thread may have.
-  Session asking;
-  Session* mine = nullptr;
-  {
-    std::lock_guard held(lock);
-    if (session && session->thread == std::this_thread::get_id()) mine = session.get();
-  }
-  return std::ranges::count(offered(mine ? *mine : asking), format,
+  Session asking;  // needs no open clipboard
+  return std::ranges::count(offered(session ? *session : asking), format,
                             &std::pair<UINT, std::string>::first);
 }
 

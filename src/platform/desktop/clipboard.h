@@ -1,5 +1,6 @@
-// The clipboard. It is opened, read or filled, and closed again; one thread at a
-// time has it. Data is a block of memory in the documented form of its format:
+// The clipboard. It is opened, read or filled, and closed again. Each thread opens it for
+// itself; what was written last is in force. Data is a block of memory in the form that
+// Windows gives its format:
 //
 //   CF_UNICODETEXT   UTF-16 with a final NUL
 //   CF_DIB           a bitmap without the header of its file
@@ -37,14 +38,15 @@ int GetClipboardFormatNameW(UINT format, char* name, int size);
 
 // ---- The clipboard ----
 
-/// Fails while another thread has it open. `owner` is null.
+/// Fails where this thread has it open already. `owner` is null.
 BOOL OpenClipboard(HWND owner);
 BOOL CloseClipboard();
 /// Makes the clipboard ours.
 BOOL EmptyClipboard();
 /// Takes the memory over.
 HGLOBAL SetClipboardData(UINT format, HGLOBAL memory);
-/// Valid until the clipboard is closed. May take as long as the program that has the data.
+/// Valid until the clipboard is closed. Waits for the program that has the data, but not for
+/// one that hangs.
 HGLOBAL GetClipboardData(UINT format);
 /// In the owner's order, from 0 on; 0 after the last.
 UINT EnumClipboardFormats(UINT after);

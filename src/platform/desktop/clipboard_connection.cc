@@ -13,8 +13,10 @@
 #include <mutex>
 #include <sstream>
 
+#include "base/log.h"
 #include "base/thread.h"
 #include "platform/desktop/clipboard_formats.h"
+#include "platform/desktop/incoming_data.h"
 #include "platform/desktop/x11.h"
 #include "platform/os/wait.h"
 
@@ -27,18 +29,30 @@ using base::Instant;
 constexpr Atom no_atom = 0;
 /// Larger data goes in pieces.
 constexpr size_t piece_size = 256 << 10;
-/// How long another program may be silent.
+
+// The window may wait for another program, and shouldn't for one that hangs.
+constexpr auto patience_at_first = 500ms;
+/// With one that has just given a sign of life.
 constexpr auto patience = 2s;
+/// With one that goes on for ever.
+constexpr auto longest_transfer = 60s;
 
 Instant now() {
   return Instant::clock::now();
 }
 
+/// Data that somebody waits for. It comes to a window of its own: what arrives too late finds
+/// nobody, and several can be under way.
 struct Request {
   std::string type;
-  std::string data;
-  enum { Waiting, Arrived, Refused } state = Waiting;
-  Instant last_sign = now();
+  XWindow window = 0;
+  IncomingData incoming;
+  Instant asked = now();
+  Instant deadline;
+
+  // What the one who waits sees.
+  bool is_done = false;
+  std::optional<std::string> data;
 };
 
 /// Data on its way to another program, piece by piece.
@@ -48,7 +62,7 @@ struct Transfer {
   Atom type;
   std::string data;
   size_t sent = 0;
-  Instant last_sign = now();
+  Instant deadline = now() + 30s;
 };
 
 class Connection {
@@ -63,32 +77,38 @@ class Connection {
                                XFixesSetSelectionOwnerNotifyMask);
     XSync(display_, false);
     auto thread = base::Thread::start("corvel-clipboard", [this] { run(); });
-    if (thread) thread_ = std::move(*thread);
+    if (!thread) return;
+    thread_ = std::move(*thread);
+    works_ = true;
   }
 
-  ~Connection() {
-    if (!works()) return;
+  ~Connection() { close(); }
+
+  /// Leaves what we offer to a clipboard manager. Whoever still waits for data gets none.
+  void close() {
+    if (!thread_.joinable()) return;
     run_there([this] { hand_over(); });
-    std::unique_lock held(lock_);
-    changed_.wait_until(held, now() + 2s, [&] { return handed_over_; });
-    stop_ = true;
-    held.unlock();
+    {
+      std::unique_lock held(lock_);
+      changed_.wait_until(held, now() + 2s, [&] { return handed_over_; });
+      stop_ = true;
+    }
+    changed_.notify_all();
     wake_->set();
+    thread_.join();
   }
-
-  bool works() const { return thread_.joinable(); }
 
   void offer(ClipboardContent content) {
-    if (!works()) return owner_changed(std::move(content));
-    bool done = false;
-    run_there([&] {
-      take_selection(std::move(content));
+    if (!works_) return owner_changed(std::move(content));
+    auto done = std::make_shared<bool>(false);
+    run_there([this, done, content = std::move(content)] {
+      take_selection(content);
       std::lock_guard held(lock_);
-      done = true;
+      *done = true;
       changed_.notify_all();
     });
     std::unique_lock held(lock_);
-    changed_.wait(held, [&] { return done; });
+    changed_.wait(held, [&] { return *done || stop_; });
   }
 
   ClipboardContent content() {
@@ -102,19 +122,13 @@ class Connection {
   }
 
   std::optional<std::string> fetch(const std::string& type) {
-    if (!works()) return std::nullopt;
+    if (!works_) return std::nullopt;
     auto request = std::make_shared<Request>();
     request->type = type;
-    run_there([this, request] {
-      waiting_.push_back(request);
-      if (waiting_.size() == 1) ask(*request);
-    });
+    run_there([this, request] { ask(request); });
     std::unique_lock held(lock_);
-    while (request->state == Request::Waiting && now() < request->last_sign + patience)
-      changed_.wait_until(held, request->last_sign + patience);
-    if (request->state == Request::Arrived) return std::move(request->data);
-    request->state = Request::Refused;  // nobody waits for it any more
-    return std::nullopt;
+    changed_.wait(held, [&] { return request->is_done || stop_; });
+    return std::move(request->data);
   }
 
  private:
@@ -140,8 +154,7 @@ class Connection {
       }
       pollfd entries[] = {{wake_->descriptor().number(), POLLIN, 0},
                           {ConnectionNumber(+display_), POLLIN, 0}};
-      bool busy = !transfers_.empty() || !waiting_.empty();
-      poll(entries, 2, busy ? 500 : -1);
+      poll(entries, 2, ms_until_next_deadline());
       wake_->take();
     }
   }
@@ -158,6 +171,15 @@ class Connection {
     auto [place, is_new] = atoms_.try_emplace(name, no_atom);
     if (is_new) place->second = XInternAtom(display_, name.c_str(), false);
     return place->second;
+  }
+
+  /// Empty for a number that names nothing: it comes from another program.
+  std::string name_of(Atom atom) {
+    char* name = atom == no_atom ? nullptr : XGetAtomName(display_, atom);
+    if (!name) return {};
+    std::string copy = name;
+    XFree(name);
+    return copy;
   }
 
   /// One a line.
@@ -187,16 +209,17 @@ class Connection {
   void handle(XEvent& event) {
     if (event.type == fixes_event_ + XFixesSelectionNotify) {
       const auto& change = reinterpret_cast<const XFixesSelectionNotifyEvent&>(event);
+      last_answer_ = {};
       return owner_changed(change.owner == window_ ? offered_ : nullptr);
     }
     switch (event.type) {
       case SelectionRequest: serve(event.xselectionrequest); break;
       case SelectionNotify: arrived(event.xselection); break;
       case PropertyNotify:
-        if (event.xproperty.window == window_) {
-          if (event.xproperty.state == PropertyNewValue) next_piece_arrived(event.xproperty.atom);
-        } else if (event.xproperty.state == PropertyDelete) {
+        if (event.xproperty.state == PropertyDelete) {
           send_next_piece(event.xproperty.window, event.xproperty.atom);
+        } else {
+          next_piece_arrived(event.xproperty.window);
         }
         break;
     }
@@ -206,8 +229,14 @@ class Connection {
   Time server_time() {
     XChangeProperty(display_, window_, atom("CORVEL_TIME"), XA_INTEGER, 32, PropModeAppend, nullptr,
                     0);
+    // Only that event: others may be pieces of data.
+    auto is_answer = [](::Display*, XEvent* event, XPointer wanted) -> int {
+      return event->type == PropertyNotify &&
+             event->xproperty.atom == *reinterpret_cast<Atom*>(wanted);
+    };
+    Atom stamp = atom("CORVEL_TIME");
     XEvent event;
-    XWindowEvent(display_, window_, PropertyChangeMask, &event);
+    XIfEvent(display_, &event, is_answer, reinterpret_cast<XPointer>(&stamp));
     return event.xproperty.time;
   }
 
@@ -265,12 +294,12 @@ class Connection {
     if (target == atom("TIMESTAMP"))
       return put(XA_INTEGER, std::array{static_cast<long>(owned_since_)});
 
-    std::string type = names_of({reinterpret_cast<const char*>(&target), sizeof target});
-    type.pop_back();
-    UINT format = format_of_type(type);
-    auto found = std::ranges::find(*content, format, &ClipboardEntry::format);
-    if (format == 0 || found == content->end()) return false;
-    std::string data = to_exchanged(format, found->memory);
+    std::string type = name_of(target);
+    auto found = std::ranges::find_if(*content, [&](const ClipboardEntry& entry) {
+      return std::ranges::count(types_of_format(entry.format), type) > 0;
+    });
+    if (found == content->end()) return false;
+    std::string data = to_exchanged(found->format, found->memory);
     if (data.size() <= piece_size) {
       put_bytes(to, property, target, data);
       return true;
@@ -318,66 +347,69 @@ class Connection {
     put_bytes(to, property, transfer->type, piece);
     XFlush(display_);
     transfer->sent += piece.size();
-    transfer->last_sign = now();
+    transfer->deadline = now() + 30s;
     if (piece.empty()) transfers_.erase(transfer);  // which tells the end
   }
 
-  // ---- Getting: one after the other ----
+  // ---- Getting ----
 
-  void ask(Request& request) {
-    request.last_sign = now();
-    XConvertSelection(display_, atom("CLIPBOARD"), atom(request.type), atom("CORVEL_CLIPBOARD"),
-                      window_, CurrentTime);
+  void ask(const std::shared_ptr<Request>& request) {
+    request->window =
+        XCreateSimpleWindow(display_, DefaultRootWindow(+display_), 0, 0, 1, 1, 0, 0, 0);
+    XSelectInput(display_, request->window, PropertyChangeMask);
+    // A program that has answered just now is alive, and may need its time for a picture.
+    bool is_alive = now() < last_answer_ + 1s;
+    request->deadline = now() + (is_alive ? Instant::duration(patience) : patience_at_first);
+    waiting_.push_back(request);
+    XConvertSelection(display_, atom("CLIPBOARD"), atom(request->type), atom("CORVEL_CLIPBOARD"),
+                      request->window, CurrentTime);
     XFlush(display_);
+  }
+
+  std::shared_ptr<Request> request_of(XWindow window) {
+    auto found = std::ranges::find(waiting_, window, &Request::window);
+    return found == waiting_.end() ? nullptr : *found;
   }
 
   void arrived(const XSelectionEvent& event) {
     if (event.selection == atom("CLIPBOARD_MANAGER")) return finish_hand_over();
-    if (waiting_.empty() || event.target != atom(waiting_.front()->type)) return;
-    if (event.property == no_atom) return finish(Request::Refused);
-    Atom type = no_atom;
-    std::string data = take_property(event.property, type);
-    in_pieces_ = type == atom("INCR");
-    if (in_pieces_) return;  // taking the property away asked for the first piece
-    waiting_.front()->data = type == XA_ATOM ? names_of(data) : std::move(data);
-    finish(Request::Arrived);
+    std::shared_ptr<Request> request = request_of(event.requestor);
+    if (!request) return;
+    last_answer_ = now();
+    if (event.property == no_atom) return finish(*request, std::nullopt);
+    take_data(*request);
   }
 
-  void next_piece_arrived(Atom property) {
-    if (!in_pieces_ || waiting_.empty() || property != atom("CORVEL_CLIPBOARD")) return;
-    Atom type = no_atom;
-    std::string piece = take_property(property, type);
-    Request& request = *waiting_.front();
+  void next_piece_arrived(XWindow window) {
+    std::shared_ptr<Request> request = request_of(window);
+    if (request && request->incoming.comes_in_pieces()) take_data(*request);
+  }
+
+  void take_data(Request& request) {
+    IncomingData& incoming = request.incoming;
+    switch (incoming.take(display_, request.window, atom("CORVEL_CLIPBOARD"))) {
+      case IncomingData::Progress::Waits:
+        request.deadline = std::min<Instant>(now() + patience, request.asked + longest_transfer);
+        break;
+      case IncomingData::Progress::Complete:
+        finish(request,
+               incoming.type() == XA_ATOM ? names_of(incoming.bytes) : std::move(incoming.bytes));
+        break;
+      case IncomingData::Progress::TooLarge: finish(request, std::nullopt); break;
+    }
+  }
+
+  /// The request may be gone afterwards.
+  void finish(Request& request, std::optional<std::string> data) {
+    XDestroyWindow(display_, request.window);
+    XFlush(display_);
     {
       std::lock_guard held(lock_);
-      request.last_sign = now();
+      request.data = std::move(data);
+      request.is_done = true;
     }
-    if (piece.empty()) return finish(Request::Arrived);
-    request.data += piece;
-  }
-
-  void finish(decltype(Request::state) state) {
-    in_pieces_ = false;
-    {
-      std::lock_guard held(lock_);
-      if (waiting_.front()->state == Request::Waiting) waiting_.front()->state = state;
-      changed_.notify_all();
-    }
-    waiting_.pop_front();
-    if (!waiting_.empty()) ask(*waiting_.front());
-  }
-
-  std::string take_property(Atom property, Atom& type) {
-    int format = 0;
-    unsigned long count = 0, left = 0;
-    unsigned char* bytes = nullptr;
-    XGetWindowProperty(display_, window_, property, 0, 1 << 28, true, AnyPropertyType, &type,
-                       &format, &count, &left, &bytes);
-    // 32-bit items come as longs.
-    size_t size = count * (format == 32 ? sizeof(long) : static_cast<size_t>(format) / 8);
-    std::string data(reinterpret_cast<const char*>(bytes), bytes ? size : 0);
-    if (bytes) XFree(bytes);
-    return data;
+    changed_.notify_all();
+    std::erase_if(waiting_, [&](const auto& one) { return one.get() == &request; });
   }
 
   std::vector<long> read(XWindow window, Atom property, Atom wanted) {
@@ -395,15 +427,25 @@ class Connection {
   }
 
   void drop_silent() {
-    std::erase_if(transfers_,
-                  [](const Transfer& transfer) { return now() > transfer.last_sign + 30s; });
-    bool silent = false;
-    if (!waiting_.empty()) {
-      std::lock_guard held(lock_);
-      silent = waiting_.front()->state != Request::Waiting ||
-               now() > waiting_.front()->last_sign + patience;
+    std::erase_if(transfers_, [](const Transfer& transfer) { return now() > transfer.deadline; });
+    while (true) {
+      auto late = std::ranges::find_if(
+          waiting_, [](const auto& request) { return now() >= request->deadline; });
+      if (late == waiting_.end()) return;
+      base::log(base::LogLevel::Warn, "platform::desktop",
+                "the program that has the clipboard doesn't answer");
+      finish(*std::shared_ptr(*late), std::nullopt);
     }
-    if (silent) finish(Request::Refused);
+  }
+
+  /// For poll().
+  int ms_until_next_deadline() const {
+    Instant next = Instant::max();
+    for (const Transfer& transfer : transfers_) next = std::min(next, transfer.deadline);
+    for (const auto& request : waiting_) next = std::min(next, request->deadline);
+    if (next == Instant::max()) return -1;
+    return std::max(
+        0, static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(next - now()).count()));
   }
 
   // ---- The end ----
@@ -422,6 +464,7 @@ class Connection {
     changed_.notify_all();
   }
 
+  bool works_ = false;
   OwnConnection display_;
   base::Result<Wake> wake_;
   XWindow window_ = 0;
@@ -439,51 +482,55 @@ class Connection {
   std::map<std::string, Atom> atoms_;
   ClipboardContent offered_;  // until the server has told that it is ours
   Time owned_since_ = 0;
-  std::deque<std::shared_ptr<Request>> waiting_;
-  bool in_pieces_ = false;
+  std::vector<std::shared_ptr<Request>> waiting_;
+  Instant last_answer_{};
   std::vector<Transfer> transfers_;
 
   base::Thread thread_;  // last: it uses all above
 };
 
 std::mutex connection_lock;
-std::unique_ptr<Connection> opened;
+std::shared_ptr<Connection> opened;
 
 /// Connected when the clipboard is first used.
-Connection& connection() {
+std::shared_ptr<Connection> connection() {
   std::lock_guard held(connection_lock);
-  if (!opened) opened = std::make_unique<Connection>();
-  return *opened;
+  if (!opened) opened = std::make_shared<Connection>();
+  return opened;
 }
 
 }  // namespace
 
 void offer_on_clipboard(ClipboardContent content) {
-  connection().offer(std::move(content));
+  connection()->offer(std::move(content));
 }
 
 ClipboardContent own_clipboard() {
-  return connection().content();
+  return connection()->content();
 }
 
 std::vector<std::string> offered_types() {
   std::vector<std::string> types;
-  std::istringstream lines(connection().fetch("TARGETS").value_or(""));
+  std::istringstream lines(connection()->fetch("TARGETS").value_or(""));
   for (std::string type; std::getline(lines, type);) types.push_back(type);
   return types;
 }
 
 std::optional<std::string> fetch_from_clipboard(const std::string& type) {
-  return connection().fetch(type);
+  return connection()->fetch(type);
 }
 
 DWORD clipboard_sequence() {
-  return connection().sequence();
+  return connection()->sequence();
 }
 
 void close_clipboard_connection() {
-  std::lock_guard held(connection_lock);
-  opened.reset();
+  std::shared_ptr<Connection> closed;
+  {
+    std::lock_guard held(connection_lock);
+    closed.swap(opened);
+  }
+  if (closed) closed->close();
 }
 
 }  // namespace platform

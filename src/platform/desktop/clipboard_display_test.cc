@@ -1,11 +1,14 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <array>
 #include <cstring>
 #include <thread>
 
 #include "base/utf16.h"
 #include "platform/desktop/clipboard.h"
 #include "platform/desktop/drag_drop.h"
+#include "platform/desktop/robot/clipboard_owner.h"
 #include "platform/desktop/robot/drag_source.h"
 #include "platform/desktop/robot/robot.h"
 #include "platform/desktop/test_window.h"
@@ -98,15 +101,54 @@ TEST_F(Clipboard, ExchangesLargePicturesInPieces) {
   EXPECT_TRUE(run("xclip", {"-o", "-selection", "clipboard", "-t", "image/png"}) == png);
 }
 
-TEST_F(Clipboard, BelongsToOneThreadAtATime) {
+TEST_F(Clipboard, IsFilledWhileAnotherThreadReadsIt) {
   ASSERT_TRUE(OpenClipboard(nullptr));
-  std::thread([] { EXPECT_FALSE(OpenClipboard(nullptr)); }).join();
+  EXPECT_FALSE(OpenClipboard(nullptr));
+  std::thread([] { copy(CF_UNICODETEXT, utf16_bytes("copied meanwhile")); }).join();
   EXPECT_TRUE(CloseClipboard());
-  std::thread([] { EXPECT_TRUE(OpenClipboard(nullptr) && CloseClipboard()); }).join();
   EXPECT_FALSE(CloseClipboard());
+  EXPECT_EQ(paste(CF_UNICODETEXT), utf16_bytes("copied meanwhile"));
 }
 
-TEST_F(Clipboard, HasFilesAndBitmapsInTheirDocumentedForm) {
+TEST_F(Clipboard, GivesUpOnAProgramThatHangs) {
+  DWORD before = GetClipboardSequenceNumber();
+  robot::ClipboardOwner hanging({{"UTF8_STRING", "lost"}});
+  ASSERT_TRUE(wait([&] { return GetClipboardSequenceNumber() != before; }));
+  EXPECT_EQ(paste(CF_UNICODETEXT), utf16_bytes("lost"));
+  hanging.hang();
+  EXPECT_EQ(paste(CF_UNICODETEXT), std::nullopt);
+  before = GetClipboardSequenceNumber();
+  robot::ClipboardOwner other({{"UTF8_STRING", "found"}});
+  ASSERT_TRUE(wait([&] { return GetClipboardSequenceNumber() != before; }));
+  EXPECT_EQ(paste(CF_UNICODETEXT), utf16_bytes("found"));
+}
+
+TEST_F(Clipboard, RefusesTypesThatNameNothing) {
+  copy(CF_UNICODETEXT, utf16_bytes("text"));
+  OwnConnection other;
+  XWindow asking = XCreateSimpleWindow(other, DefaultRootWindow(+other), 0, 0, 1, 1, 0, 0, 0);
+  auto atom = [&](const char* name) { return XInternAtom(other, name, false); };
+  std::array<Atom, 6> pairs{0x1FFFFFFF, atom("A"), 0, atom("B"), atom("UTF8_STRING"), atom("C")};
+  XChangeProperty(other, asking, atom("PAIRS"), atom("ATOM_PAIR"), 32, PropModeReplace,
+                  reinterpret_cast<unsigned char*>(pairs.data()), pairs.size());
+  XConvertSelection(other, atom("CLIPBOARD"), atom("MULTIPLE"), atom("PAIRS"), asking, CurrentTime);
+  XEvent answer;
+  ASSERT_TRUE(wait([&] { return XCheckTypedEvent(other, SelectionNotify, &answer) != 0; }));
+  Atom type;
+  int format;
+  unsigned long count = 0, left;
+  unsigned char* found = nullptr;
+  XGetWindowProperty(other, asking, atom("PAIRS"), 0, 6, true, atom("ATOM_PAIR"), &type, &format,
+                     &count, &left, &found);
+  ASSERT_EQ(count, 6u);
+  auto* answers = reinterpret_cast<Atom*>(found);
+  EXPECT_EQ(answers[1], 0u);
+  EXPECT_EQ(answers[3], 0u);
+  EXPECT_EQ(answers[5], atom("C"));
+  XFree(found);
+}
+
+TEST_F(Clipboard, HasFilesAndBitmapsInWindowsOwnForm) {
   DWORD before = GetClipboardSequenceNumber();
   run("xclip", {"-selection", "clipboard", "-t", "text/uri-list"},
       "file:///tmp/a%20b\r\nhttp://x/y\r\nfile://elsewhere/c\r\nfile://localhost/d\r\n");
@@ -177,6 +219,14 @@ TEST_F(Clipboard, AndDropsTakeFilesOfAnotherProgram) {
   answers = drag({.data = "file:///tmp/c", .places = {{110, 90}}, .drops = false});
   EXPECT_THAT(answers.accepted, ElementsAre(true));
   EXPECT_THAT(target.log, ElementsAre("enter 110,90 /tmp/c", "leave"));
+
+  // More names than fit into one message.
+  std::string many;
+  for (int i = 0; i < 5000; ++i) many += "file:///tmp/" + std::to_string(i) + "\r\n";
+  answers = drag({.data = many, .piece_size = 10'000, .places = {{110, 90}}});
+  EXPECT_TRUE(answers.taken);
+  ASSERT_EQ(target.log.size(), 2u);
+  EXPECT_EQ(std::ranges::count(target.log[0], '/'), 10'000);
 
   answers = drag({.type = "text/html", .data = "x", .places = {{110, 90}}});
   EXPECT_THAT(answers.accepted, ElementsAre(false));

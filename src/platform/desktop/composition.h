@@ -26,7 +26,7 @@ struct UNSIGNED_RATIO {
   DWORD uiNumerator;
   DWORD uiDenominator;
 };
-/// The part of the documented record that is filled in.
+/// The part of Windows' record that is filled in.
 struct DWM_TIMING_INFO {
   DWORD cbSize = sizeof(DWM_TIMING_INFO);
   UNSIGNED_RATIO rateRefresh{};

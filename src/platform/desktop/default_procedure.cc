@@ -2,6 +2,7 @@
 #include <array>
 
 #include "platform/desktop/keyboard.h"
+#include "platform/desktop/monitors.h"
 #include "platform/desktop/placement.h"
 #include "platform/desktop/pointer.h"
 #include "platform/desktop/pointer_events.h"
@@ -11,22 +12,28 @@
 namespace platform {
 namespace {
 
-/// The outer pixels of a window that draws its own frame resize it.
+/// 0 within `reach` of the beginning, 2 of the end, 1 between them.
+int side_of(LONG place, LONG begin, LONG end, LONG reach) {
+  return place < begin + reach ? 0 : place >= end - reach ? 2 : 1;
+}
+
+/// The outer pixels of a window that draws its own frame resize it. The corners go on along
+/// its edges: in one the size of the border nobody would hit them.
 LRESULT hit_test(const WindowRecord& window, POINT point) {
-  if (!contains(window.rect, point)) return HTNOWHERE;
+  const RECT& rect = window.rect;
+  if (!contains(rect, point)) return HTNOWHERE;
   bool can_resize = (window.style & WS_THICKFRAME) && !window.has_system_frame && !window.zoomed &&
                     !window.covers_monitor;
   if (!can_resize) return HTCLIENT;
-  int column = point.x < window.rect.left + resize_border     ? 0
-               : point.x >= window.rect.right - resize_border ? 2
-                                                              : 1;
-  int row = point.y < window.rect.top + resize_border       ? 0
-            : point.y >= window.rect.bottom - resize_border ? 2
-                                                            : 1;
-  constexpr LRESULT parts[3][3] = {{HTTOPLEFT, HTTOP, HTTOPRIGHT},
-                                   {HTLEFT, HTCLIENT, HTRIGHT},
-                                   {HTBOTTOMLEFT, HTBOTTOM, HTBOTTOMRIGHT}};
-  return parts[row][column];
+  auto part = [&](LONG reach) {
+    constexpr LRESULT parts[3][3] = {{HTTOPLEFT, HTTOP, HTTOPRIGHT},
+                                     {HTLEFT, HTCLIENT, HTRIGHT},
+                                     {HTBOTTOMLEFT, HTBOTTOM, HTBOTTOMRIGHT}};
+    return parts[side_of(point.y, rect.top, rect.bottom, reach)]
+                [side_of(point.x, rect.left, rect.right, reach)];
+  };
+  LONG border = resize_border * static_cast<LONG>(GetDpiForWindow(window.handle)) / 96;
+  return part(border) == HTCLIENT ? HTCLIENT : part(4 * border);
 }
 
 void show_window_menu(const WindowRecord& window) {

@@ -1,11 +1,14 @@
 #include "platform/desktop/display_settings.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstring>
 #include <optional>
 #include <utility>
 
+#include "platform/desktop/monitors.h"
+#include "platform/desktop/native_window.h"
 #include "platform/desktop/queue.h"
 #include "platform/desktop/settings.h"
 #include "platform/desktop/window_record.h"
@@ -50,6 +53,25 @@ RECT scaled_around_origin(const RECT& rect, UINT from, UINT to) {
   };
   return {rect.left, rect.top, rect.left + scaled(width_of(rect)),
           rect.top + scaled(height_of(rect))};
+}
+
+/// No larger than the monitor's work area leaves room for, and inside of it.
+RECT fitted(const RECT& rect, const WindowRecord& window) {
+  MONITORINFOEXW monitor;
+  if (!GetMonitorInfoW(MonitorFromWindow(window.handle, MONITOR_DEFAULTTONEAREST), &monitor))
+    return rect;
+  FrameSize frame = frame_around(window);
+  auto fit = [](LONG begin, LONG length, LONG first, LONG last) {
+    length = std::min(length, std::max(last - first, 1));
+    begin = std::max(std::min(begin, last - length), first);
+    return std::pair(begin, begin + length);
+  };
+  const RECT& work = monitor.rcWork;
+  auto [left, right] =
+      fit(rect.left, width_of(rect), work.left + frame.left, work.right - frame.right);
+  auto [top, bottom] =
+      fit(rect.top, height_of(rect), work.top + frame.top, work.bottom - frame.bottom);
+  return {left, top, right, bottom};
 }
 
 class Reader {
@@ -155,10 +177,10 @@ void display_settings_changed() {
       WindowRef window = find_window(handle);
       if (!window) return;
       if (window->zoomed) {
-        window->normal = scaled_around_origin(window->normal, from, to);
+        window->normal = fitted(scaled_around_origin(window->normal, from, to), *window);
         window->normal_rescaled = true;
       }
-      RECT suggested = scaled_around_origin(window->rect, from, to);
+      RECT suggested = fitted(scaled_around_origin(window->rect, from, to), *window);
       call_window(*window, WM_DPICHANGED, to | WPARAM{to} << 16,
                   reinterpret_cast<LPARAM>(&suggested));
     });

@@ -11,6 +11,7 @@
 
 #include "base/percent.h"
 #include "platform/desktop/drop_events.h"
+#include "platform/desktop/incoming_data.h"
 #include "platform/desktop/queue.h"
 #include "platform/desktop/window_record.h"
 
@@ -26,6 +27,7 @@ struct Drag {
   Atom type = no_atom;  // the kind of file list that the source offers
   bool data_asked = false;
   bool data_arrived = false;
+  IncomingData incoming;
   std::vector<std::string> files;
   POINT place{};
   bool place_waits = false;  // the source wants to hear about it
@@ -121,6 +123,18 @@ bool is_this_machine(std::string_view host) {
          (gethostname(own, sizeof own - 1) == 0 && host == own);
 }
 
+void take_data() {
+  X11& x = *x11();
+  IncomingData& incoming = drag->incoming;
+  switch (incoming.take(x.display, drag->window, x.atoms.CORVEL_DROP)) {
+    case IncomingData::Progress::Waits: return;
+    case IncomingData::Progress::Complete: drag->files = files_of_uris(incoming.bytes); break;
+    case IncomingData::Progress::TooLarge: break;
+  }
+  drag->data_arrived = true;
+  go_on();
+}
+
 }  // namespace
 
 // ---- Events ----
@@ -155,12 +169,16 @@ void dragged_data_arrived(const XSelectionEvent& event) {
   if (event.selection != x11()->atoms.XdndSelection) return;
   queue().notify([event] {
     if (!drag || drag->window != event.requestor || drag->data_arrived) return;
+    if (event.property) return take_data();
     drag->data_arrived = true;
-    if (event.property) {
-      drag->files = files_of_uris(read_bytes(event.requestor, event.property, event.target));
-      XDeleteProperty(event.display, event.requestor, event.property);
-    }
     go_on();
+  });
+}
+
+void dragged_piece_arrived(const XPropertyEvent& event) {
+  queue().notify([window = event.window] {
+    bool waits = drag && drag->window == window && !drag->data_arrived;
+    if (waits && drag->incoming.comes_in_pieces()) take_data();
   });
 }
 

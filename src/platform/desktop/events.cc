@@ -70,6 +70,8 @@ void property_changed(const XPropertyEvent& event, Batch& batch) {
     batch.states[event.window] = true;
   } else if (event.atom == atoms.RESOURCE_MANAGER || event.atom == atoms._XSETTINGS_SETTINGS) {
     batch.settings = true;
+  } else if (event.atom == atoms.CORVEL_DROP && event.state == PropertyNewValue) {
+    dragged_piece_arrived(event);
   } else if (event.window == x11()->root && event.atom == atoms._NET_WORKAREA) {
     for (const WindowRef& window : all_windows()) {
       if (window->native) tell_later(*window, WM_SETTINGCHANGE, SPI_SETWORKAREA, 0);

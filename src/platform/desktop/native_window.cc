@@ -137,6 +137,13 @@ void set_size_hints(const WindowRecord& window, POINT smallest) {
   XSetWMNormalHints(x11()->display, window.native, &hints);
 }
 
+FrameSize frame_around(const WindowRecord& window) {
+  std::vector<long> sizes = read_longs(window.native, x11()->atoms._NET_FRAME_EXTENTS, XA_CARDINAL);
+  if (sizes.size() < 4) return {};
+  auto size = [&](size_t side) { return static_cast<LONG>(std::clamp(sizes[side], 0l, 1000l)); };
+  return {size(0), size(1), size(2), size(3)};
+}
+
 bool has_window_manager() {
   XWindowAttributes root;
   return XGetWindowAttributes(x11()->display, x11()->root, &root) &&

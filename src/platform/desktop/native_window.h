@@ -19,4 +19,13 @@ void set_size_hints(const WindowRecord& window, POINT smallest);
 
 bool has_window_manager();
 
+/// What the window manager has put around the window.
+struct FrameSize {
+  LONG left = 0;
+  LONG right = 0;
+  LONG top = 0;
+  LONG bottom = 0;
+};
+FrameSize frame_around(const WindowRecord& window);
+
 }  // namespace platform

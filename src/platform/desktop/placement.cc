@@ -89,12 +89,14 @@ void ask_for_state(WindowRecord& window, bool on, std::span<const Atom> states) 
                   reinterpret_cast<const unsigned char*>(all.data()), static_cast<int>(all.size()));
 }
 
-/// A window that is no longer maximised gets its old size from the window manager: in pixels,
+/// A window that is no longer maximised gets its old place from the window manager: in pixels,
 /// though the scale may have changed.
-void adjust_restored_size(WindowRecord& window) {
+void adjust_restored_place(WindowRecord& window) {
   if (window.zoomed || !std::exchange(window.normal_rescaled, false)) return;
-  XResizeWindow(x11()->display, window.native, static_cast<unsigned>(width_of(window.normal)),
-                static_cast<unsigned>(height_of(window.normal)));
+  const RECT& normal = window.normal;
+  XMoveResizeWindow(x11()->display, window.native, normal.left, normal.top,
+                    static_cast<unsigned>(width_of(normal)),
+                    static_cast<unsigned>(height_of(normal)));
 }
 
 void set_zoomed(WindowRecord& window, bool zoomed) {
@@ -103,7 +105,7 @@ void set_zoomed(WindowRecord& window, bool zoomed) {
   window.zoomed = zoomed;
   ask_for_state(window, zoomed,
                 std::array{atoms._NET_WM_STATE_MAXIMIZED_VERT, atoms._NET_WM_STATE_MAXIMIZED_HORZ});
-  adjust_restored_size(window);
+  adjust_restored_place(window);
   if (has_window_manager()) return;
   window.rect = window.normal;
   MONITORINFOEXW monitor;
@@ -339,7 +341,7 @@ void state_changed(const WindowRef& window) {
   window->zoomed = zoomed;
   window->iconic = iconic && window->visible;
   window->covers_monitor = covers;
-  adjust_restored_size(*window);
+  adjust_restored_place(*window);
   tell_place(window);
 }
 

@@ -1,7 +1,9 @@
 #include "platform/desktop/pointer.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdlib>
 #include <memory>
 #include <optional>
 
@@ -17,7 +19,7 @@
 namespace platform {
 namespace {
 
-struct {
+struct MouseState {
   POINT place{};  // when the last message came up
   WPARAM buttons = 0;
   HWND capture = nullptr;
@@ -27,6 +29,16 @@ struct {
   /// A button of the frame that is held down (HTCLOSE and so on).
   LRESULT pressed_part = HTNOWHERE;
   HWND pressed_window = nullptr;
+  /// A press on the frame that moves or resizes the window as soon as the mouse moves.
+  struct FrameDrag {
+    XWindow window = no_xid;
+    long direction = 0;
+    POINT from{};
+    int distance = 1;
+  };
+  std::optional<FrameDrag> drag;
+  /// It did: the release is no click.
+  bool has_dragged = false;
   DWORD last_frame_press = 0;
   POINT last_frame_place{};
 } mouse;
@@ -89,6 +101,37 @@ void check_tracking(HWND window, LRESULT part) {
   if (mouse.tracked->hwndTrack != window || on_frame != watches_frame) tell_left();
 }
 
+// ---- Dragging a frame ----
+
+/// Leaves the mouse to the window manager, if the button is still held: it wouldn't see the
+/// release, and the window would stick to the pointer.
+void begin_drag(const MouseState::FrameDrag& drag) {
+  X11& x = *x11();
+  XWindow root, child;
+  int root_x, root_y, window_x, window_y;
+  unsigned held = 0;
+  XQueryPointer(x.display, x.root, &root, &child, &root_x, &root_y, &window_x, &window_y, &held);
+  if (!(held & Button1Mask)) return;
+  // The press holds the mouse for us.
+  int master = 0;
+  XIGetClientPointer(x.display, no_xid, &master);
+  XIUngrabDevice(x.display, master, CurrentTime);
+  XUngrabPointer(x.display, CurrentTime);
+  mouse.buttons = 0;
+  send_to_root(drag.window, x.atoms._NET_WM_MOVERESIZE,
+               std::array{long{drag.from.x}, long{drag.from.y}, drag.direction, long{Button1}, 1l});
+  XFlush(x.display);
+}
+
+void check_drag() {
+  if (!mouse.drag) return;
+  int moved = std::max(std::abs(mouse.place.x - mouse.drag->from.x),
+                       std::abs(mouse.place.y - mouse.drag->from.y));
+  if (moved < mouse.drag->distance) return;
+  mouse.has_dragged = true;
+  begin_drag(*std::exchange(mouse.drag, std::nullopt));
+}
+
 // ---- What an event becomes when its turn comes ----
 
 LRESULT part_at(const WindowRecord& window, POINT point) {
@@ -97,6 +140,7 @@ LRESULT part_at(const WindowRecord& window, POINT point) {
 
 std::optional<MSG> moved(HWND handle, POINT point, DWORD time) {
   mouse.place = point;
+  check_drag();
   WindowRef window = find_window(mouse.capture ? mouse.capture : handle);
   if (!window) return std::nullopt;
   LRESULT part = mouse.capture ? HTCLIENT : part_at(*window, point);
@@ -138,6 +182,8 @@ std::optional<MSG> pressed_or_released(HWND handle, const Button& button, bool d
                                        DWORD time) {
   mouse.place = point;
   mouse.buttons = down ? mouse.buttons | button.held : mouse.buttons & ~button.held;
+  mouse.drag.reset();
+  if (std::exchange(mouse.has_dragged, false) && !down) return std::nullopt;
   WindowRef window = find_window(mouse.capture ? mouse.capture : handle);
   if (!window) return std::nullopt;
   if (!down && button.held == MK_LBUTTON && mouse.pressed_part != HTNOWHERE) {
@@ -228,6 +274,7 @@ void check_buttons(const XIDeviceEvent& event) {
   queue().notify([] {
     mouse.buttons = 0;
     mouse.pressed_part = HTNOWHERE;
+    mouse.drag.reset();
     if (mouse.capture) ReleaseCapture();
   });
 }
@@ -288,17 +335,9 @@ void press_on_frame(HWND handle, LRESULT part, POINT point) {
       {HTTOPLEFT, 0}, {HTTOP, 1},        {HTTOPRIGHT, 2}, {HTRIGHT, 3},  {HTBOTTOMRIGHT, 4},
       {HTBOTTOM, 5},  {HTBOTTOMLEFT, 6}, {HTLEFT, 7},     {HTCAPTION, 8}};
   for (auto [place, direction] : directions) {
-    if (place != part) continue;
-    X11& x = *x11();
-    // The press holds the mouse for us: the window manager needs it now.
-    int master = 0;
-    XIGetClientPointer(x.display, no_xid, &master);
-    XIUngrabDevice(x.display, master, CurrentTime);
-    XUngrabPointer(x.display, CurrentTime);
-    mouse.buttons = 0;
-    send_to_root(window->native, x.atoms._NET_WM_MOVERESIZE,
-                 std::array{long{point.x}, long{point.y}, direction, long{Button1}, 1l});
-    XFlush(x.display);
+    if (place == part)
+      mouse.drag = {window->native, direction, point,
+                    part == HTCAPTION ? GetSystemMetrics(SM_CXDRAG) : 1};
   }
 }
 

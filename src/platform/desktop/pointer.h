@@ -20,7 +20,7 @@ inline constexpr LRESULT HTBOTTOMLEFT = 16;
 inline constexpr LRESULT HTBOTTOMRIGHT = 17;
 inline constexpr LRESULT HTCLOSE = 20;
 
-/// How far from its edge a window that draws its own frame can be resized.
+/// How far from its edge a window that draws its own frame can be resized, at 96 dpi.
 inline constexpr int resize_border = 4;
 
 // Buttons held, in the messages of the pointer.

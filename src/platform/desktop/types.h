@@ -1,6 +1,6 @@
-// The types that the window calls with documented names share: numbers, points
-// and the handles of windows. See platform/os/win32.h for what these calls keep
-// of their documentation.
+// The types that the calls with Windows' names share: numbers, points and the
+// handles of windows. See platform/os/win32.h for what differs from Windows in
+// all of them.
 #pragma once
 #include <cstdint>
 

@@ -122,6 +122,35 @@ TEST_P(PlacedWindow, ComesBackFromMaximizedInTheNewScale) {
   settle();
 }
 
+TEST_P(PlacedWindow, IsNeverLargerThanTheScreenInANewScale) {
+  TestWindow window;
+  ASSERT_TRUE(window.wait_for_keyboard());
+  settle();
+  std::optional<RECT> suggested;
+  window.answers[WM_DPICHANGED] = [&](const MSG& message) {
+    suggested = *reinterpret_cast<RECT*>(message.lParam);
+    return 0;
+  };
+  auto scale_to = [&](const char* dpi) {
+    suggested.reset();
+    robot::run("xrdb", {"-merge"}, "Xft.dpi: " + std::string(dpi) + "\n");
+    EXPECT_TRUE(wait([&] { return suggested.has_value(); }));
+    return suggested.value_or(RECT{});
+  };
+  RECT moved = scale_to("240");
+  EXPECT_EQ(width_of(moved), 1000);
+  EXPECT_EQ(moved.left, 100);
+  RECT cut = scale_to("768");
+  // Room for the window manager's frame stays.
+  LONG frame = GetParam() ? 1 : 0;
+  EXPECT_EQ(cut.left, frame);
+  EXPECT_EQ(cut.right, 1280 - frame);
+  EXPECT_GE(cut.top, 15 * frame);
+  EXPECT_LE(cut.bottom, 800);
+  EXPECT_EQ(moved.bottom, cut.bottom);
+  scale_to("96");
+}
+
 TEST_P(PlacedWindow, FillsTheMonitorAndComesBack) {
   TestWindow window;
   ASSERT_TRUE(window.wait_for_keyboard());

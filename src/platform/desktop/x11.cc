@@ -39,6 +39,7 @@ Atoms atoms_of(::Display* display) {
                                           "UTF8_STRING",
                                           "_NET_WM_PING",
                                           "_NET_WM_PID",
+                                          "_NET_FRAME_EXTENTS",
                                           "_NET_WM_NAME",
                                           "_NET_WM_STATE",
                                           "_NET_WM_STATE_MAXIMIZED_VERT",

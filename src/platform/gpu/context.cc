@@ -47,11 +47,19 @@ void Context::bind() {
   make_current(EGL_NO_SURFACE);
 }
 
-void Context::make_current(void* surface) {
+bool Context::make_current(void* surface) {
   eglBindAPI(EGL_OPENGL_API);
-  if (!eglMakeCurrent(device_.display_->egl(), surface, surface, device_.main_context_))
-    base::fatal("a graphics context is used by two threads");
-  if (vertex_array_) return;
+  if (!eglMakeCurrent(device_.display_->egl(), surface, surface, device_.main_context_)) {
+    EGLint error = eglGetError();
+    if (error == EGL_BAD_ACCESS) base::fatal("a graphics context is used by two threads");
+    bool window_is_gone = error == EGL_BAD_NATIVE_WINDOW || error == EGL_BAD_SURFACE;
+    if (surface && window_is_gone) return false;
+    device_.lose_for(error);
+    // Another device's context may be current: commands must not go there.
+    eglMakeCurrent(device_.display_->egl(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    return false;
+  }
+  if (vertex_array_) return true;
 
   owner_ = std::this_thread::get_id();
   glCreateVertexArrays(1, &vertex_array_);  // empty: shaders read records, not attributes
@@ -62,6 +70,7 @@ void Context::make_current(void* surface) {
   glDebugMessageCallback(log_mistake, nullptr);
   glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
   glPixelStorei(GL_PACK_ALIGNMENT, 1);
+  return true;
 }
 
 void Context::release() {

@@ -113,7 +113,9 @@ class Context {
 
   /// Makes the OpenGL context current on this thread, which becomes its owner.
   void bind();
-  void make_current(void* surface);
+  /// False when the surface's window is gone, or the device: that counts as lost from then on,
+  /// and commands do nothing.
+  bool make_current(void* surface);
   void release();
   bool belongs_here() const;
   uint32_t framebuffer(const Texture* color, const Texture* depth);

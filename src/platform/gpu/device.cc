@@ -56,18 +56,31 @@ int clip_distances_in(std::string_view vertex_shader) {
 
 EGLContext create_context(EGLDisplay display, EGLContext group) {
   eglBindAPI(EGL_OPENGL_API);
-  // Not every driver can tell that it lost its card.
-  for (EGLint when_reset : {EGL_LOSE_CONTEXT_ON_RESET, EGL_NO_RESET_NOTIFICATION}) {
-    const EGLint attributes[] = {EGL_CONTEXT_MAJOR_VERSION,
-                                 4,
-                                 EGL_CONTEXT_MINOR_VERSION,
-                                 5,
-                                 EGL_CONTEXT_OPENGL_PROFILE_MASK,
-                                 EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT,
-                                 EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY,
-                                 when_reset,
-                                 EGL_NONE};
-    if (EGLContext context = eglCreateContext(display, EGL_NO_CONFIG_KHR, group, attributes))
+  const char* extensions = eglQueryString(display, EGL_EXTENSIONS);
+  bool tells_purges =
+      extensions && std::string_view(extensions).contains("EGL_NV_robustness_video_memory_purge");
+  struct Notices {
+    EGLint when_reset;
+    bool when_purged;
+  };
+  // Some drivers lose their textures while the machine sleeps, and say so only when asked. And
+  // not every driver can tell that it lost its card.
+  for (Notices notices :
+       {Notices{EGL_LOSE_CONTEXT_ON_RESET, true}, Notices{EGL_LOSE_CONTEXT_ON_RESET, false},
+        Notices{EGL_NO_RESET_NOTIFICATION, false}}) {
+    if (notices.when_purged && !tells_purges) continue;
+    std::vector<EGLint> attributes = {EGL_CONTEXT_MAJOR_VERSION,
+                                      4,
+                                      EGL_CONTEXT_MINOR_VERSION,
+                                      5,
+                                      EGL_CONTEXT_OPENGL_PROFILE_MASK,
+                                      EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT,
+                                      EGL_CONTEXT_OPENGL_RESET_NOTIFICATION_STRATEGY,
+                                      notices.when_reset};
+    if (notices.when_purged)
+      attributes.insert(attributes.end(), {EGL_GENERATE_RESET_ON_VIDEO_MEMORY_PURGE_NV, EGL_TRUE});
+    attributes.push_back(EGL_NONE);
+    if (EGLContext context = eglCreateContext(display, EGL_NO_CONFIG_KHR, group, attributes.data()))
       return context;
   }
   return nullptr;
@@ -102,10 +115,13 @@ class Device::CreationScope {
       return;
     }
     loader_ = std::unique_lock(device.loader_lock_);
+    EGLDisplay display = device.display_->egl();
     if (!device.loader_context_)
-      device.loader_context_ = create_context(device.display_->egl(), device.main_context_);
+      device.loader_context_ = create_context(display, device.main_context_);
     eglBindAPI(EGL_OPENGL_API);
-    eglMakeCurrent(device.display_->egl(), EGL_NO_SURFACE, EGL_NO_SURFACE, device.loader_context_);
+    if (!device.loader_context_ ||
+        !eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, device.loader_context_))
+      device.lose_for(eglGetError());
   }
   ~CreationScope() {
     if (!loader_) return;
@@ -127,7 +143,8 @@ base::Result<std::shared_ptr<Device>> Device::create(std::shared_ptr<Display> di
   std::shared_ptr<Device> device(new Device(std::move(display), context));
 
   // Current on this thread only for some questions: the one that draws may be another.
-  eglMakeCurrent(egl, EGL_NO_SURFACE, EGL_NO_SURFACE, context);
+  if (!eglMakeCurrent(egl, EGL_NO_SURFACE, EGL_NO_SURFACE, context))
+    return failure("the graphics driver lets nobody draw");
   device->identity_ = identify(egl);
   GLint record_buffers = 0;
   glGetIntegerv(GL_MAX_VERTEX_SHADER_STORAGE_BLOCKS, &record_buffers);
@@ -158,7 +175,8 @@ base::Result<Buffer> Device::create_buffer(Buffer::Use use, uint32_t bytes) {
   glGenBuffers(1, &buffer.name_);
   glBindBuffer(target, buffer.name_);
   glBufferData(target, bytes, nullptr, GL_STREAM_DRAW);
-  if (gl_failed()) return failure(fmt::format("no room for a buffer of {} bytes", bytes));
+  if (gl_failed() || !buffer.name_)
+    return failure(fmt::format("no room for a buffer of {} bytes", bytes));
   return buffer;
 }
 
@@ -185,7 +203,7 @@ base::Result<Texture> Device::create_texture(const TextureDesc& desc) {
     // Without a sampler's say, a texture with one level counts as incomplete.
     glTextureParameteri(texture.name_, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
   }
-  if (gl_failed()) {
+  if (gl_failed() || !texture.name_) {
     return failure(fmt::format("no room for a texture of {} x {}", desc.width, desc.height));
   }
   return texture;
@@ -202,7 +220,7 @@ base::Result<Sampler> Device::create_sampler(bool linear) {
   glSamplerParameteri(sampler.name_, GL_TEXTURE_MAG_FILTER, filter);
   glSamplerParameteri(sampler.name_, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
   glSamplerParameteri(sampler.name_, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-  if (gl_failed()) return failure("the driver made no sampler");
+  if (gl_failed() || !sampler.name_) return failure("the driver made no sampler");
   return sampler;
 }
 
@@ -235,6 +253,12 @@ bool Device::offers_samples(Format format, uint32_t samples) {
   GLint most = 0;
   glGetInternalformativ(GL_TEXTURE_2D_MULTISAMPLE, layout_of(format).stored, GL_SAMPLES, 1, &most);
   return most >= static_cast<GLint>(samples);
+}
+
+void Device::lose_for(int egl_error) {
+  if (lost_.exchange(true)) return;
+  base::log(base::LogLevel::Warn, "platform::gpu", "the graphics device is lost: EGL error {:#x}",
+            egl_error);
 }
 
 base::Result<> Device::removed_reason() const {

@@ -57,7 +57,8 @@ class DriverSurface : public Surface {
 base::Result<> DriverSurface::show(const Texture& picture, AlphaMode alpha_mode) {
   Context& context = device_->context();
   if (eglGetCurrentSurface(EGL_DRAW) != surface_) {
-    context.make_current(surface_);
+    if (!context.make_current(surface_))
+      return base::fail(base::ErrorKind::Other, "the driver can't draw into the window any more");
     eglSwapInterval(display_, 0);
   }
   // While a window is being resized, its surface can be larger or smaller than

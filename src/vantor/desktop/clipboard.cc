@@ -201,6 +201,11 @@ std::optional<ClipboardItem> read_from_clipboard() {
   return std::nullopt;
 }
 
+std::optional<std::string> read_text_from_clipboard() {
+  OpenedClipboard clipboard;
+  return clipboard ? get_text(CF_UNICODETEXT) : std::nullopt;
+}
+
 // ---- SeaHash ----
 
 namespace {

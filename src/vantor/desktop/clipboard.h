@@ -3,6 +3,7 @@
 #pragma once
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "vantor/values/clipboard_item.h"
@@ -13,6 +14,8 @@ namespace vantor {
 /// every program takes.
 void write_to_clipboard(const ClipboardItem& item);
 std::optional<ClipboardItem> read_from_clipboard();
+/// Also where something else is offered first.
+std::optional<std::string> read_text_from_clipboard();
 
 uint64_t sea_hash(std::string_view bytes);
 

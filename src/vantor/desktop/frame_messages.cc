@@ -57,6 +57,19 @@ void WindowInner::reset_caption() {
   if (caption) caption->clear_hover();
 }
 
+void WindowInner::carry_out(CaptionHit button) {
+  std::optional<CaptionCommand> command = caption_command(button, IsZoomed(hwnd));
+  if (!command) return;
+  WPARAM system_command = 0;
+  switch (*command) {
+    case CaptionCommand::Close: system_command = SC_CLOSE; break;
+    case CaptionCommand::Restore: system_command = SC_RESTORE; break;
+    case CaptionCommand::Maximize: system_command = SC_MAXIMIZE; break;
+    case CaptionCommand::Minimize: system_command = SC_MINIMIZE; break;
+  }
+  log_failure(PostMessageW(hwnd, WM_SYSCOMMAND, system_command, 0));
+}
+
 Answer WindowInner::frame_size(const WindowMessage& message) {
   if (!message.wparam || !draws_own_frame()) return std::nullopt;
   UINT dpi = GetDpiForWindow(hwnd);
@@ -90,14 +103,14 @@ Answer WindowInner::hit_test(const WindowMessage& message) {
   bool on_border = border == HTNOWHERE || is_resize_border(border);
   // Clicks along the window's edge show its title bar. Its band is narrow at the bottom,
   // so that the border takes only half as much there.
-  bool keeps_bottom =
-      caption && border == HTBOTTOM &&
-      static_cast<float>(place.y) < bounds.size.height * scale_factor - resize_border / 2;
+  Point inner = logical(place);
+  bool keeps_bottom = caption && inner.x >= resize_border &&
+                      inner.x < bounds.size.width - resize_border && inner.y >= resize_border &&
+                      inner.y < bounds.size.height - resize_border / 2;
   if (on_border && !IsZoomed(hwnd) && !keeps_bottom) return border;
   if (!inside) return HTCLIENT;
   if (caption) {
-    return part_of(caption->is_shown ? caption->regions.hit_test(logical(place))
-                                     : CaptionHit::None);
+    return part_of(caption->hit_test(logical(place)));
   }
   std::shared_ptr<WindowCallbacks> now = callbacks;
   return now->on_hit_test_window_control ? part_of(now->on_hit_test_window_control()) : HTCLIENT;
@@ -129,6 +142,11 @@ Answer WindowInner::frame_released(const WindowMessage& message) {
   POINT place = place_of(message);
   if (!log_failure(ScreenToClient(hwnd, &place))) return std::nullopt;
   MouseButton button = *button_of(message.id);
+  // A click along the edge shows or hides the title bar, also where a drag would have resized
+  // the window or moved it by its strip.
+  bool is_on_title_bar =
+      caption && caption->is_shown && !is_resize_border(static_cast<LRESULT>(message.wparam));
+  if (caption && !is_on_title_bar && button == MouseButton::Left) send_input(press(button, place));
   bool taken =
       send_input(ButtonRelease{button, logical(place), current_modifiers(), clicks_.count});
   LRESULT pressed = std::exchange(pressed_part_, HTNOWHERE);

@@ -27,6 +27,11 @@ constexpr UINT modal_frame_ms = 10;
 // ---- Life ----
 
 Answer WindowInner::created(const WindowMessage&) {
+  if (caption) {
+    caption->on_carry_out = [weak = weak_from_this()](CaptionHit button) {
+      if (auto self = weak.lock()) self->carry_out(button);
+    };
+  }
   if (!caption && !has_custom_frame) return std::nullopt;
   recalculate_frame();
   return handled;
@@ -35,6 +40,7 @@ Answer WindowInner::created(const WindowMessage&) {
 Answer WindowInner::destroyed(const WindowMessage&) {
   glass.stop();
   reset_caption();
+  if (caption) caption->on_carry_out = nullptr;
   // Once: the framework lets go of the window in the call.
   auto last = std::exchange(callbacks, std::make_shared<WindowCallbacks>());
   if (last->on_close) last->on_close();

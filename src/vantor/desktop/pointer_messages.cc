@@ -14,7 +14,7 @@ using TrackedArea = CaptionState::TrackedArea;
 
 namespace {
 
-/// Windows makes a mouse of each finger as well; those messages carry this mark.
+/// On Windows a finger also comes as a mouse, whose messages carry this mark. On X11 none do.
 bool is_from_touch() {
   return (static_cast<DWORD>(GetMessageExtraInfo()) & ~0x7Fu) == 0xFF515780;
 }

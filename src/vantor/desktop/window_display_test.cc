@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 
+#include "platform/desktop/clipboard.h"
 #include "platform/desktop/composition.h"
 #include "platform/desktop/keyboard.h"
 #include "platform/desktop/monitors.h"
 #include "platform/desktop/placement.h"
+#include "platform/desktop/robot/clipboard_owner.h"
 #include "platform/desktop/robot/drag_source.h"
 #include "platform/desktop/robot/robot.h"
 #include "platform/desktop/robot/wait.h"
@@ -29,6 +31,8 @@ using platform::robot::run;
 using platform::robot::settle;
 using platform::robot::wait;
 using testing::ElementsAre;
+using testing::EndsWith;
+using testing::IsEmpty;
 
 /// One for all tests: a process has one.
 WindowsPlatform& the_platform() {
@@ -436,26 +440,147 @@ TEST_F(WindowsWindowTest, TakesOneFingerAsTheMouse) {
   EXPECT_EQ(std::get<PointerMove>(events[1]).pressed_button, std::nullopt);
 }
 
-TEST_F(WindowsWindowTest, WithATitleBarOnDemandLeavesItsEdgesToTheProgram) {
-  auto caption = std::make_shared<CaptionState>(HighContrast{});
-  open({.caption_state = caption});
+// ---- A title bar of the window's own ----
+
+class OwnTitleBar : public WindowsWindowTest {
+ protected:
+  /// Of 400 by 300 pixels at 100, 80, with four buttons of 40 pixels at its right end.
+  void SetUp() override {
+    WindowsWindowTest::SetUp();
+    run("xdotool", {"mousemove", "900", "700"});
+    open({.min_size = Size{200, 150}, .caption_state = caption});
+    ASSERT_TRUE(wait_for_keyboard());
+    settle();
+  }
+  /// As the next frame would after somebody asked for it.
+  void show_title_bar() {
+    caption->show();
+    float right = window->content_size().width;
+    auto button = [&](CaptionHit hit, float from_right) {
+      return CaptionButton{hit, {{right - from_right, 8}, {40, 40}}};
+    };
+    caption->regions = {{button(CaptionHit::Minimize, 128),
+                         button(CaptionHit::MaximizeOrRestore, 88), button(CaptionHit::Close, 48)},
+                        Bounds{{8, 8}, {right - 136, 40}}};
+  }
+  Bounds place() const { return window->bounds(); }
+  bool comes_to(const Bounds& bounds) {
+    return wait([&] { return place() == bounds; }, 3s);
+  }
+  void click(int x, int y, int times = 1) {
+    run("xdotool", {"mousemove", std::to_string(x), std::to_string(y), "click", "--repeat",
+                    std::to_string(times), "--delay", "50", "1"});
+  }
+  void drag(POINT from, POINT by) {
+    run("xdotool", {"mousemove", std::to_string(from.x), std::to_string(from.y), "mousedown", "1"});
+    settle();
+    for (int step = 1; step <= 4; ++step) {
+      run("xdotool", {"mousemove", std::to_string(from.x + by.x * step / 4),
+                      std::to_string(from.y + by.y * step / 4)});
+      settle();
+    }
+    run("xdotool", {"mouseup", "1"});
+    settle();
+  }
+
+  const std::shared_ptr<CaptionState> caption = std::make_shared<CaptionState>(HighContrast{});
+  robot::WindowManager manager;
+};
+
+TEST_F(OwnTitleBar, MovesTheWindowAndCarriesOutItsButtons) {
+  const Bounds home{{100, 80}, {400, 300}}, moved{{160, 120}, {400, 300}};
+  EXPECT_EQ(place(), home);
+  std::string window_number = std::to_string(native_window(hwnd()));
+  EXPECT_THAT(run("xprop", {"-id", window_number, "_NET_FRAME_EXTENTS"}), EndsWith("0, 0, 0, 0\n"));
+
+  drag({200, 100}, {60, 40});
+  EXPECT_EQ(place(), home) << "hidden, it does nothing";
+  // But for the strip that stands for it. A click there is the program's.
+  caption->hover(Bounds{{180, 0}, {40, 8}});
+  drag({300, 84}, {60, 40});
+  EXPECT_TRUE(comes_to(moved));
+  for (int x : {360, 161}) {  // also where a drag would resize it
+    events.clear();
+    click(x, 124);
+    ASSERT_TRUE(wait([&] { return !events_of<ButtonRelease>().empty(); }));
+    EXPECT_EQ(events_of<ButtonPress>().size(), 1u);
+    EXPECT_EQ(place(), moved);
+  }
+
+  events.clear();
+  show_title_bar();
+  drag({260, 140}, {-60, -40});
+  EXPECT_TRUE(comes_to(home));
+  show_title_bar();
+  drag({200, 100}, {60, 40});
+  EXPECT_TRUE(comes_to(moved));
+  EXPECT_THAT(events_of<ButtonPress>(), IsEmpty());
+
+  // Twice in a row maximises it, and brings it back.
+  show_title_bar();
+  click(260, 140, 2);
+  ASSERT_TRUE(wait([&] { return window->is_maximized() && place().size.width == 1280; }));
   settle();
+  EXPECT_FALSE(caption->is_shown);
+  show_title_bar();
+  click(260, 30, 2);
+  EXPECT_TRUE(comes_to(moved));
+  EXPECT_FALSE(window->is_maximized());
+
+  show_title_bar();
+  click(560 - 68, 150);
+  ASSERT_TRUE(wait([&] { return window->is_maximized() && place().size.width == 1280; }));
+  settle();
+  caption->carry_out(CaptionHit::MaximizeOrRestore);
+  EXPECT_TRUE(comes_to(moved));
+
+  show_title_bar();
+  click(560 - 108, 150);
+  ASSERT_TRUE(wait([&] { return !window->is_visible(); }));
+  settle();
+  window->activate();
+  ASSERT_TRUE(wait([&] { return window->is_visible() && active; }));
+  settle();
+  EXPECT_EQ(place(), moved);
+
+  bool may_close = false;
+  int questions = 0;
+  callbacks->on_should_close = [&] { return ++questions, may_close; };
+  show_title_bar();
+  // Released elsewhere, the press comes to nothing.
+  drag({560 - 28, 150}, {-100, 60});
+  EXPECT_EQ(questions, 0);
+  click(560 - 28, 150);
+  ASSERT_TRUE(wait([&] { return questions == 1; }));
+  EXPECT_FALSE(closed);
+  may_close = true;
+  caption->carry_out(CaptionHit::Close);
+  EXPECT_TRUE(wait([&] { return closed; }));
+  caption->carry_out(CaptionHit::Close);
+}
+
+TEST_F(OwnTitleBar, LeavesTheWindowsEdgesToResizing) {
   auto part_at = [&](LONG x, LONG y) {
     return SendMessageW(hwnd(), WM_NCHITTEST, 0, MAKELPARAM(x, y));
   };
-  EXPECT_EQ(part_at(102, 200), HTLEFT);
-  EXPECT_EQ(part_at(105, 200), HTCLIENT);  // a click here shows the title bar
-  EXPECT_EQ(part_at(300, 82), HTTOP);
+  EXPECT_EQ(part_at(103, 200), HTLEFT);
+  EXPECT_EQ(part_at(104, 200), HTCLIENT);  // a click here shows the title bar
+  EXPECT_EQ(part_at(496, 200), HTRIGHT);
+  EXPECT_EQ(part_at(300, 83), HTTOP);
   EXPECT_EQ(part_at(300, 377), HTCLIENT);
   EXPECT_EQ(part_at(300, 378), HTBOTTOM);
+  EXPECT_EQ(part_at(101, 81), HTTOPLEFT);
+  EXPECT_EQ(part_at(485, 83), HTTOPRIGHT);
+  EXPECT_EQ(part_at(102, 365), HTBOTTOMLEFT);
+  EXPECT_EQ(part_at(490, 378), HTBOTTOMRIGHT);
+  EXPECT_EQ(part_at(490, 377), HTCLIENT);
 
-  caption->regions = {{{CaptionHit::Close, {{370, 10}, {20, 20}}}}, Bounds{{200, 0}, {200, 40}}};
-  EXPECT_EQ(part_at(480, 100), HTCLIENT);
-  caption->is_shown = true;
-  EXPECT_EQ(part_at(480, 100), HTCLOSE);
-  EXPECT_EQ(part_at(320, 100), HTCAPTION);
-  run("xdotool", {"mousemove", "480", "100", "click", "1"});
-  EXPECT_TRUE(wait([&] { return closed; }));
+  drag({102, 200}, {-20, 0});
+  EXPECT_TRUE(comes_to({{80, 80}, {420, 300}}));
+  drag({498, 82}, {20, -20});
+  EXPECT_TRUE(comes_to({{80, 60}, {440, 320}}));
+  drag({519, 379}, {-300, -300});
+  EXPECT_TRUE(comes_to({{80, 60}, {200, 150}})) << "no smaller than it may be";
 }
 
 // ---- Clipboard and drops ----
@@ -482,6 +607,16 @@ TEST_F(WindowsWindowTest, KeepsRemarksOnlyWithTheirText) {
     return image && image->bytes == std::vector<uint8_t>{'P', 'N', 'G'};
   };
   EXPECT_TRUE(wait(is_picture));
+}
+
+TEST_F(WindowsWindowTest, ReadsTextAlsoWhereAPictureIsOfferedFirst) {
+  DWORD before = GetClipboardSequenceNumber();
+  robot::ClipboardOwner office({{"image/png", "PNG"}, {"UTF8_STRING", "text"}});
+  ASSERT_TRUE(wait([&] { return GetClipboardSequenceNumber() != before; }));
+  EXPECT_EQ(the_platform().read_text_from_clipboard(), "text");
+  auto first = the_platform().read_from_clipboard();
+  ASSERT_TRUE(first);
+  EXPECT_TRUE(std::holds_alternative<ClipboardImage>(first->entries[0]));
 }
 
 TEST_F(WindowsWindowTest, CopiesEachPictureAsPngToo) {

@@ -185,6 +185,8 @@ class WindowInner : public std::enable_shared_from_this<WindowInner> {
   bool draws_own_frame() const;
   void recalculate_frame();
   void reset_caption();
+  /// As if the button of the title bar had been clicked.
+  void carry_out(CaptionHit button);
 
   // Settings (settings_messages.cc).
   Answer settings_changed(const WindowMessage& message);

@@ -274,6 +274,10 @@ std::optional<ClipboardItem> WindowsPlatform::read_from_clipboard() {
   return vantor::read_from_clipboard();
 }
 
+std::optional<std::string> WindowsPlatform::read_text_from_clipboard() {
+  return vantor::read_text_from_clipboard();
+}
+
 void WindowsPlatform::set_dock_menu(std::vector<MenuItem> items) {
   dock_menu_.clear();
   for (const MenuItem& item : items) {

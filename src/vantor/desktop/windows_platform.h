@@ -49,6 +49,7 @@ class WindowsPlatform final : public Platform {
 
   void write_to_clipboard(ClipboardItem item) override;
   std::optional<ClipboardItem> read_from_clipboard() override;
+  std::optional<std::string> read_text_from_clipboard() override;
   TaskHandle<base::Result<>> write_credentials(std::string url, Credentials secret) override;
   TaskHandle<base::Result<Credentials>> read_credentials(std::string url) override;
   TaskHandle<base::Result<>> delete_credentials(std::string url) override;

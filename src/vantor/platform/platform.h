@@ -100,7 +100,10 @@ class Platform {
 
   // Clipboard and secrets.
   virtual void write_to_clipboard(ClipboardItem item) = 0;
+  /// What the program that copied it offers first.
   virtual std::optional<ClipboardItem> read_from_clipboard() = 0;
+  /// The text, also where a picture or files are offered before it.
+  virtual std::optional<std::string> read_text_from_clipboard() = 0;
   virtual TaskHandle<base::Result<>> write_credentials(std::string url,
                                                        Credentials credentials) = 0;
   /// An error too where there are none for the address.

@@ -6,18 +6,21 @@
 namespace vantor {
 namespace {
 
-WindowBounds default_bounds(std::optional<uint32_t> display_id, App& app) {
+/// A place for the window, and the display that it lies on where the options name none.
+WindowBounds default_bounds(WindowOptions& options, App& app) {
   // A little below the active window, so that both can be seen.
   if (std::optional<AnyWindowHandle> active = app.active_window()) {
-    auto bounds = app.update_window(
-        active->id, [](Window& window, App&) { return window.platform_window->window_bounds(); });
+    auto bounds = app.update_window(active->id, [&](Window& window, App&) {
+      if (!options.display_id) options.display_id = window.display_id();
+      return window.platform_window->window_bounds();
+    });
     if (bounds) {
       bounds->bounds.origin.y += 35;
       return *bounds;
     }
   }
   for (const PlatformDisplay& display : app.platform->displays()) {
-    if (display.display_id == display_id) return {.bounds = display.default_bounds()};
+    if (display.display_id == options.display_id) return {.bounds = display.default_bounds()};
   }
   if (auto display = app.primary_display()) return {.bounds = display->default_bounds()};
   return {.bounds = {{0, 0}, {1536, 864}}};
@@ -100,13 +103,14 @@ PlatformWindow::TabCallbacks tab_callbacks_of(const Window& window, App& app) {
 }  // namespace
 
 base::Result<WindowId> detail::open_window(
-    App& app, const WindowOptions& options,
+    App& app, const WindowOptions& wanted,
     const std::function<AnyView(Window&, App&)>& build_root) {
   UpdateScope scope(app);
   if (!app.text_system)
     app.text_system = std::make_shared<TextSystem>(app.platform->text_system(), fallback_fonts());
 
-  WindowBounds bounds = options.bounds ? *options.bounds : default_bounds(options.display_id, app);
+  WindowOptions options = wanted;
+  WindowBounds bounds = options.bounds ? *options.bounds : default_bounds(options, app);
   WindowId id = app.reserve_window();
   auto platform_window = app.platform->open_window(id, options, bounds);
   if (!platform_window) {

@@ -1,6 +1,5 @@
 #include "platform/desktop/robot/drag_source.h"
 
-#include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <poll.h>
 
@@ -8,7 +7,7 @@
 #include <chrono>
 #include <optional>
 
-#include "base/fatal.h"
+#include "platform/desktop/robot/selection_source.h"
 
 namespace platform::robot {
 namespace {
@@ -17,11 +16,10 @@ using namespace std::chrono_literals;
 
 class Source {
  public:
-  explicit Source(const Drag& drag) : drag_(drag), display_(XOpenDisplay(nullptr)) {
-    if (!display_) base::fatal("no display");
-    window_ = XCreateSimpleWindow(display_, DefaultRootWindow(display_), 0, 0, 1, 1, 0, 0, 0);
-    XSetSelectionOwner(display_, atom("XdndSelection"), window_, CurrentTime);
-  }
+  explicit Source(const Drag& drag)
+      : drag_(drag),
+        display_(open_display()),
+        source_(display_, "XdndSelection", {{drag.type, drag.data}}, drag.piece_size) {}
   ~Source() { XCloseDisplay(display_); }
 
   DragAnswers perform() {
@@ -55,7 +53,7 @@ class Source {
     event.xclient.window = drag_.over;
     event.xclient.message_type = atom(message);
     event.xclient.format = 32;
-    event.xclient.data.l[0] = static_cast<long>(window_);
+    event.xclient.data.l[0] = static_cast<long>(source_.window());
     for (size_t i = 0; i < values.size(); ++i) event.xclient.data.l[i + 1] = values[i];
     XSendEvent(display_, drag_.over, False, 0, &event);
   }
@@ -67,7 +65,7 @@ class Source {
       while (XPending(display_)) {
         XEvent event;
         XNextEvent(display_, &event);
-        if (event.type == SelectionRequest) give(event.xselectionrequest);
+        source_.handle(event);
         if (event.type == ClientMessage && event.xclient.message_type == atom(message))
           return event.xclient;
       }
@@ -77,26 +75,9 @@ class Source {
     return std::nullopt;
   }
 
-  void give(const XSelectionRequestEvent& request) {
-    XChangeProperty(display_, request.requestor, request.property, request.target, 8,
-                    PropModeReplace, reinterpret_cast<const unsigned char*>(drag_.data.data()),
-                    static_cast<int>(drag_.data.size()));
-    XEvent event{};
-    event.xselection = {SelectionNotify,
-                        0,
-                        True,
-                        display_,
-                        request.requestor,
-                        request.selection,
-                        request.target,
-                        request.property,
-                        request.time};
-    XSendEvent(display_, request.requestor, False, 0, &event);
-  }
-
   const Drag& drag_;
   Display* display_;
-  Window window_;
+  SelectionSource source_;
 };
 
 }  // namespace

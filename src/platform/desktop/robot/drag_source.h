@@ -9,6 +9,8 @@ struct Drag {
   /// What it offers: a type and the data.
   std::string type = "text/uri-list";
   std::string data;
+  /// Larger data comes in pieces of that many bytes.
+  size_t piece_size = 1 << 16;
   /// The window, and the places on the screen where the pointer stops.
   unsigned long over = 0;
   std::vector<std::pair<int, int>> places;

@@ -39,6 +39,14 @@ base::Result<std::unique_ptr<PlatformWindow>> FakePlatform::open_window(
   state->is_active = options.show && options.focus;
   if (state->is_active) active = window;
   windows.push_back(state);
+  if (options.caption_state) {
+    options.caption_state->on_carry_out = [this, weak = std::weak_ptr(state)](CaptionHit button) {
+      auto press = [weak, button] {
+        if (auto window = weak.lock(); window && !window->closed) window->press_caption(button);
+      };
+      foreground_executor().spawn(press).detach();
+    };
+  }
   return std::make_unique<FakeWindow>(std::move(state));
 }
 

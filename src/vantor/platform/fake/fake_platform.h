@@ -68,6 +68,9 @@ class FakePlatform final : public Platform {
                                                  std::optional<std::string> name) override;
   void write_to_clipboard(ClipboardItem item) override { clipboard = std::move(item); }
   std::optional<ClipboardItem> read_from_clipboard() override { return clipboard; }
+  std::optional<std::string> read_text_from_clipboard() override {
+    return clipboard ? clipboard->text() : std::nullopt;
+  }
   TaskHandle<base::Result<>> write_credentials(std::string url, Credentials secret) override;
   TaskHandle<base::Result<Credentials>> read_credentials(std::string url) override;
   TaskHandle<base::Result<>> delete_credentials(std::string url) override;

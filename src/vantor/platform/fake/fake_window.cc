@@ -52,6 +52,18 @@ bool FakeWindowState::close() {
   return true;
 }
 
+void FakeWindowState::press_caption(CaptionHit button) {
+  bool is_maximized = window_bounds.kind == WindowBounds::Kind::Maximized;
+  std::optional<CaptionCommand> command = caption_command(button, is_maximized);
+  if (!command) return;
+  switch (*command) {
+    case CaptionCommand::Close: close(); break;
+    case CaptionCommand::Restore: window_bounds.kind = WindowBounds::Kind::Windowed; break;
+    case CaptionCommand::Maximize: window_bounds.kind = WindowBounds::Kind::Maximized; break;
+    case CaptionCommand::Minimize: is_visible = false; break;
+  }
+}
+
 FakeWindow::~FakeWindow() {
   state_->closed = true;
   state_->last_scene = nullptr;

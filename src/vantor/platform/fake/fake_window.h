@@ -70,6 +70,8 @@ struct FakeWindowState {
   void set_active(bool active);
   /// The user closes the window. False when it may not close.
   bool close();
+  /// The user clicks a button of the title bar.
+  void press_caption(CaptionHit button);
 };
 
 class FakeWindow final : public PlatformWindow {
