@@ -94,6 +94,17 @@ TEST_F(ScreenCanvasTest, PaintsTextInItsCells) {
   for (const Case& c : cases) EXPECT_EQ(seen_after(c.output), c.seen) << c.name;
 }
 
+TEST_F(ScreenCanvasTest, PaintsAllGlyphsOfATextureTogether) {
+  feed("ababab");
+  seen();
+  for (auto& [key, tile] : shown.system->atlas->tiles) {
+    if (auto* glyph = std::get_if<vantor::RenderGlyphParams>(&key))
+      tile.texture_id.index = glyph->glyph_id.value % 2;
+  }
+  ++shown.system->atlas->current_generation;
+  EXPECT_EQ(seen_after("ababab"), "text 19,34 a a a\ntext 26,34 b b b\n");
+}
+
 TEST_F(ScreenCanvasTest, TakesTheColoursOfTheWindowUnlessTheProgramHasItsOwn) {
   shown.system->appearance = vantor::WindowAppearance::Dark;
   shown.system->callbacks->on_appearance_changed();

@@ -62,6 +62,7 @@ void ScreenPainter::paint_rows(int count) {
     paint_shapes(row, row_edges);
     paint_text(row, row_edges);
   }
+  stamps_.finish();
   window_.scene().pop_layer();
 }
 

@@ -22,6 +22,9 @@ struct FocusToken {
 
 /// Copies stand for the same place. Once the last one is gone, windows that had
 /// the focus there lose it. `App::new_focus_handle` makes one.
+///
+/// While nothing has the focus, keys reach nobody. So whoever closes, or hides what has it,
+/// hands it on: `window.focus(previous)`.
 class FocusHandle {
  public:
   explicit FocusHandle(std::shared_ptr<detail::FocusToken> token) : token_(std::move(token)) {}

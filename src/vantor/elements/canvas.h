@@ -31,12 +31,12 @@ class Canvas final : public Element, public Styled<Canvas<Prepaint, Paint>> {
     return window.request_layout(style_);
   }
   void prepaint(const Bounds& bounds, Window& window, App& app) override {
+    if (style_.display == Display::None) return;
+    Scoped fade = window.fade_to(style_.opacity.value_or(1));
     result_.emplace(prepaint_(bounds, window, app));
   }
   void paint(const Bounds& bounds, Window& window, App& app) override {
-    style_.paint_behind(bounds, window);
-    paint_(bounds, *result_, window, app);
-    style_.paint_border(bounds, window);
+    window.paint_box(style_, bounds, [&] { paint_(bounds, *result_, window, app); });
   }
 
  private:

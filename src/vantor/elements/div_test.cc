@@ -106,6 +106,17 @@ TEST(Containers, UseTheScaleOfTheScreenAndTheBaseFont) {
   EXPECT_EQ(shown.seen(), "quad 0,0 48x75 #ff0000\n");
 }
 
+TEST(Containers, HaveABorderThatIsEquallyWideAllAround) {
+  Shown shown([](Context&) -> AnyElement { return div().size(10).border().border_color(red); });
+  shown.system->scale_factor = 1.5f;
+  shown.system->resize({200, 100});
+  EXPECT_EQ(shown.seen(),
+            "border 0,0 15x15 of which 0,0 15x2 #ff0000\n"
+            "border 0,0 15x15 of which 13,2 2x11 #ff0000\n"
+            "border 0,0 15x15 of which 0,13 15x2 #ff0000\n"
+            "border 0,0 15x15 of which 0,2 2x11 #ff0000\n");
+}
+
 TEST(Containers, TellWhereTheirChildrenAre) {
   std::string places;
   Shown shown([&](Context&) -> AnyElement {
@@ -134,6 +145,20 @@ TEST(Canvases, PaintBetweenTheirBackgroundAndTheirBorder) {
   });
   std::string seen = shown.seen();
   EXPECT_TRUE(seen.starts_with("quad 0,0 20x10 #0000ff\nquad 0,0 10x10 #ff0000\nborder")) << seen;
+}
+
+TEST(Canvases, HideAndFade) {
+  Shown shown([](Context&) -> AnyElement {
+    auto box = []() -> auto& {
+      return canvas([](const Bounds& bounds, Window& window, App&) {
+               window.insert_quad(fill({bounds.origin, {4, 4}}, red));
+             })
+          .h(10)
+          .bg(blue);
+    };
+    return div().w(10).child(box().hidden()).child(box().invisible()).child(box().opacity(0.5f));
+  });
+  EXPECT_EQ(shown.seen(), "quad 0,10 10x10 #0000ff 50%\nquad 0,10 4x4 #ff0000 50%\n");
 }
 
 TEST(Canvases, DrawTheSignsOfTheTitleBarOnePixelThin) {
@@ -185,6 +210,66 @@ TEST(Containers, AClickIsAPressAndItsReleaseOnOneElement) {
   EXPECT_EQ(shown.read_log(), "");
   shown.release({61, 11});
   EXPECT_EQ(shown.read_log(), "b");
+}
+
+TEST(Containers, OneOfTwoThatTouchIsClicked) {
+  for (float scale : {1.0f, 1.25f, 1.5f, 1.75f}) {
+    Shown shown([](Context& cx) -> AnyElement {
+      Div& row = div().row();
+      for (int i = 0; i < 10; ++i) row.child(div().size(11).on_click(Drawing::note(cx, "x")));
+      return row;
+    });
+    shown.system->scale_factor = scale;
+    shown.system->resize({200, 100});
+    for (int pixel = 0; pixel < 100; ++pixel) {
+      shown.click({static_cast<float>(pixel) / scale, 5});
+      EXPECT_EQ(shown.read_log(), "x") << "pixel " << pixel << " at " << scale;
+    }
+  }
+}
+
+TEST(Containers, LookPressedNoLongerThanTheButtonIsDown) {
+  Shown shown([](Context&) -> AnyElement {
+    return div().id("key").size(10).bg(blue).active(style().bg(red));
+  });
+  // Both come between two frames.
+  shown.system->input(ButtonPress{.position = {5, 5}});
+  shown.system->input(ButtonRelease{.position = {5, 5}});
+  EXPECT_EQ(shown.seen(), "quad 0,0 10x10 #0000ff\n");
+}
+
+TEST(Containers, ForgetAPressWhoseReleaseWentElsewhere) {
+  Shown shown([](Context& cx) -> AnyElement {
+    return div()
+        .size(50)
+        .bg(blue)
+        .active(style().bg(red))
+        .on_click(Drawing::note(cx, "click"))
+        .on_drag(7, [](int, Window&, App& app) {
+          return app.create_entity<Drawing>([](Window&, auto&) -> AnyElement { return div(); });
+        });
+  });
+  shown.press({10, 10});
+  EXPECT_EQ(shown.seen(), "quad 0,0 50x50 #ff0000\n");
+  shown.move({30, 10});
+  EXPECT_EQ(shown.app->active_drag, nullptr);
+  EXPECT_EQ(shown.seen(), "quad 0,0 50x50 #0000ff\n");
+  shown.release({30, 10});
+  EXPECT_EQ(shown.read_log(), "");
+}
+
+TEST(Containers, APressOnWhatLiesInTheirBoxIsNotOutside) {
+  Shown shown([](Context& cx) -> AnyElement {
+    return div()
+        .size(50)
+        .on_mouse_down_out(Drawing::note(cx, "out "))
+        .child(div().size(20).occlude());
+  });
+  shown.press({10, 10});
+  shown.press({30, 30});
+  EXPECT_EQ(shown.read_log(), "");
+  shown.press({50, 10});
+  EXPECT_EQ(shown.read_log(), "out ");
 }
 
 TEST(Containers, KeepThePointerFromWhatLiesBeneath) {
@@ -295,6 +380,11 @@ TEST(Containers, CanBeDraggedOntoEachOther) {
   shown.release({110, 10});
   EXPECT_EQ(shown.read_log(), "");
   EXPECT_EQ(shown.seen(), "quad 0,0 50x50 #0000ff\n");
+
+  shown.press({10, 10});
+  shown.move({20, 10}, MouseButton::Left);
+  shown.move({60, 20});  // the release went elsewhere
+  EXPECT_EQ(shown.seen(), "quad 0,0 50x50 #0000ff\n");
 }
 
 TEST(Containers, TakeFilesFromOtherPrograms) {
@@ -378,6 +468,24 @@ TEST(Containers, ScrollWithTheWheelUpToTheirEnds) {
   EXPECT_EQ(list.handle.offset().y, 0);
 }
 
+TEST(Containers, ScrollTheMarginAboveTheirFirstChildToo) {
+  for (bool has_height : {false, true}) {
+    ScrollHandle handle;
+    Shown shown([&](Context&) -> AnyElement {
+      return div()
+          .h(50)
+          .p(5)
+          .border(2)
+          .overflow_y(Overflow::Scroll)
+          .track_scroll(handle)
+          .child(div().mt(10).h(has_height ? 5 : 0))
+          .child(div().mt(10).h(60));
+    });
+    // Without height, the margins above and below are one.
+    EXPECT_EQ(handle.max_offset().height, 14 + (has_height ? 10 + 5 : 0) + 10 + 60 - 50);
+  }
+}
+
 TEST(Containers, ScrollAsTheirHandleSays) {
   Scrolled list;
   auto offset_after = [&](auto request) {
@@ -422,6 +530,28 @@ TEST(Containers, TakeTheFocusAtAPressTheInnermostFirst) {
   EXPECT_EQ(shown.seen(), "quad 0,0 80x80 #0000ff\nquad 0,0 20x20 #00ff00\n");
 }
 
+TEST(Containers, GiveTheFocusToNoNeighbourWhenOneComesAbove) {
+  bool more = false;
+  Shown shown([&](Context&) -> AnyElement {
+    auto row = [](std::optional<ElementId> id) -> Div& {
+      Div& row = div().size(20).bg(blue).focusable().focus(style().bg(red));
+      return id ? row.id(*id) : row;
+    };
+    Div& page = div();
+    if (more) page.child(row({})).child(row("new"));
+    return page.child(row({})).child(row("old"));
+  });
+  shown.press({10, 10});
+  EXPECT_EQ(shown.with_window([](Window& window, App& app) { return window.focused(app); }),
+            std::nullopt);
+  shown.press({10, 30});
+  more = true;
+  shown.with_window([](Window& window, App&) { window.refresh(); });
+  EXPECT_EQ(shown.seen(),
+            "quad 0,0 20x20 #0000ff\nquad 0,20 20x20 #0000ff\n"
+            "quad 0,40 20x20 #0000ff\nquad 0,60 20x20 #ff0000\n");
+}
+
 TEST(Containers, AreClickedByTheKeyboardWhileTheyHaveTheFocus) {
   Shown shown([](Context& cx) -> AnyElement {
     return div().id("key").focusable().size(50).on_click(
@@ -444,6 +574,7 @@ TEST(Containers, AreWalkedByTheTabKeyInTheOrderOfTheirIndices) {
   Shown shown([&](Context& cx) -> AnyElement {
     while (handles.size() < 4) handles.push_back(cx.app().new_focus_handle());
     auto field = [&](size_t i, int64_t index) -> Div& {
+      if (i % 2) return div().track_focus(handles[i]).tab_index(index);
       handles[i].set_tab_index(index).set_tab_stop(true);
       return div().track_focus(handles[i]);
     };

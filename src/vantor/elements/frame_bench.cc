@@ -6,6 +6,7 @@
 
 #include "testing/allocations.h"
 #include "vantor/elements/div.h"
+#include "vantor/elements/fake/shown_view.h"
 #include "vantor/elements/uniform_list.h"
 #include "vantor/platform/fake/fake_platform.h"
 #include "vantor/window/cached_view.h"
@@ -178,6 +179,29 @@ void one_row_changed(benchmark::State& state) {
           [&] { row.update(*shown.app, [](Row&, EntityContext<Row>& cx) { cx.notify(); }); });
 }
 BENCHMARK(one_row_changed)->Unit(benchmark::kMicrosecond);
+
+/// A single paragraph, of which a few lines are on screen. Twice as long, it may cost twice as
+/// much, but not four times.
+struct Paragraph {
+  SharedText words;
+  explicit Paragraph(size_t length) {
+    std::string text;
+    while (text.size() < length) text += "some words ";
+    words = SharedText(text);
+  }
+  AnyElement render(Window&, EntityContext<Paragraph>&) {
+    return div().size_full().text_align(TextAlign::Right).child(words);
+  }
+};
+
+void long_paragraph(benchmark::State& state) {
+  ShownView<Paragraph> shown(static_cast<size_t>(state.range(0)));
+  for (auto _ : state) {
+    shown.with_window([](Window& window, App&) { window.refresh(); });
+    shown.draw();
+  }
+}
+BENCHMARK(long_paragraph)->Arg(20'000)->Arg(200'000)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace vantor

@@ -18,7 +18,10 @@ namespace vantor {
 template <class Self>
 class Interactive : public Styled<Self> {
  public:
-  /// By which the element finds its state in the next frame. Unique among its siblings.
+  /// By which the element finds its state in the next frame: the focus, a press that is not a
+  /// click yet, how far it is scrolled. Unique among its siblings. One without a name is known
+  /// by its place, so rows that come and go are named after their data, `id({"row", row.id})`;
+  /// or else what was begun in one ends in its neighbour.
   Self& id(ElementId id) {
     return with([&](auto& own) { own.id = std::move(id); });
   }
@@ -44,18 +47,18 @@ class Interactive : public Styled<Self> {
 
   // ---- Keyboard ----
 
-  /// Takes the focus at a press. The handle is the view's; without one the element needs an
-  /// id and has its own.
+  /// Takes the focus at a press. The handle is the view's.
   Self& track_focus(const FocusHandle& handle) {
     return with([&](auto& own) {
       own.focusable = true;
       own.focus_handle = handle;
     });
   }
+  /// Takes the focus at a press, with a handle of its own. Needs an id.
   Self& focusable() {
     return with([](auto& own) { own.focusable = true; });
   }
-  /// The Tab key finds it, in the order of the indices.
+  /// The Tab key finds it, in the order of the indices. Needs an id, or `track_focus`.
   Self& tab_index(int64_t index) {
     return with([&](auto& own) {
       own.focusable = own.tab_stop = true;
@@ -120,14 +123,15 @@ class Interactive : public Styled<Self> {
   Self& on_mouse_up(MouseButton button, F f) {
     return on_button<ButtonRelease>(button, std::move(f));
   }
-  /// A press anywhere else in the window.
+  /// A press anywhere else in the window. What lies in front of its box belongs to it. A submenu
+  /// that stands beside its menu doesn't: there a box around both listens.
   template <class F>
   Self& on_mouse_down_out(F f) {
-    return on_pointer<ButtonPress>(
-        DispatchPhase::Capture,
-        [f = std::move(f)](const ButtonPress& event, bool hovered, Window& window, App& app) {
-          if (!hovered) f(event, window, app);
-        });
+    return on_any<ButtonPress>([f = std::move(f)](const ButtonPress& press, DispatchPhase phase,
+                                                  HitboxId hitbox, Window& window, App& app) {
+      if (phase == DispatchPhase::Capture && !window.is_pointer_within(hitbox))
+        f(press, window, app);
+    });
   }
   template <class F>
   Self& on_mouse_move(F f) {
@@ -228,6 +232,7 @@ class Interactive : public Styled<Self> {
 
   // ---- Scrolling ----
 
+  /// Needs an id, or `track_scroll`.
   Self& overflow_scroll() {
     return this->overflow_x(Overflow::Scroll).overflow_y(Overflow::Scroll);
   }

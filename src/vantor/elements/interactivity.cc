@@ -90,9 +90,9 @@ void Interactivity::begin_layout(const std::optional<ElementPath>& path, Window&
     return overflow == Overflow::Scroll;
   };
   bool scrolls = scroll(base_style.overflow.x) || scroll(base_style.overflow.y);
-  bool remembers = needs_path() || has_style(StyleCondition::Active) ||
-                   has_style(StyleCondition::GroupActive) || (focusable && !focus_handle) ||
-                   (scrolls && !scroll_handle);
+  // Without a name it would hand the focus to its neighbour when a row comes above.
+  bool has_own_focus = focusable && !focus_handle && id;
+  bool remembers = needs_path() || looks_pressed() || has_own_focus || (scrolls && !scroll_handle);
   using State = std::shared_ptr<InteractiveElementState>;
   if (path && remembers) {
     state_ = window.element_states.access<State>(*path, [](std::optional<State> last) {
@@ -102,13 +102,15 @@ void Interactivity::begin_layout(const std::optional<ElementPath>& path, Window&
   }
   if (state_ && app.active_drag) {
     state_->pending_press.reset();
-    state_->pressed = state_->group_pressed = false;
+    state_->end_look();
   }
-  if (focusable && !focus_handle && state_) {
+  if (has_own_focus) {
     if (!state_->focus_handle) state_->focus_handle = app.new_focus_handle();
     focus_handle = state_->focus_handle;
     focus_handle->set_tab_stop(tab_stop);
     if (tab_index) focus_handle->set_tab_index(*tab_index);
+  } else if (focus_handle && tab_stop) {
+    focus_handle->set_tab_stop(true).set_tab_index(*tab_index);
   }
   if (scroll_handle) {
     scroll_offset_ = {scroll_handle->state_, &scroll_handle->state_->offset};
@@ -149,17 +151,21 @@ void Interactivity::insert_hitbox(const Bounds& bounds, Window& window) {
   }
 }
 
+Edges Interactivity::rim(const Bounds& bounds, const Window& window) const {
+  Edges padding = in_pixels(style_.padding, window.rem_size(), bounds.size);
+  Edges border = in_pixels(style_.border_widths, window.rem_size());
+  return {padding.top + border.top, padding.right + border.right, padding.bottom + border.bottom,
+          padding.left + border.left};
+}
+
 Point Interactivity::clamp_scroll_position(const Bounds& bounds, Size content_size,
                                            Window& window) {
   if (!scroll_offset_) return {};
-  Edges padding = in_pixels(style_.padding, window.rem_size(), bounds.size);
-  Edges border = in_pixels(style_.border_widths, window.rem_size());
-  Size rim{padding.left + padding.right + border.left + border.right,
-           padding.top + padding.bottom + border.top + border.bottom};
+  const Edges rim = this->rim(bounds, window);
   // What is hardly a pixel isn't worth scrolling.
   auto room = [](float length) { return std::max(0.0f, std::round(length * 100) / 100); };
-  most_scroll_ = {room(content_size.width + rim.width - bounds.size.width),
-                  room(content_size.height + rim.height - bounds.size.height)};
+  most_scroll_ = {room(content_size.width + rim.left + rim.right - bounds.size.width),
+                  room(content_size.height + rim.top + rim.bottom - bounds.size.height)};
   *scroll_offset_ = clamp_scroll(*scroll_offset_, most_scroll_);
   if (scroll_handle) {
     ScrollHandle::State& scroll = *scroll_handle->state_;
@@ -171,18 +177,15 @@ Point Interactivity::clamp_scroll_position(const Bounds& bounds, Size content_si
 
 // ---- Paint ----
 
-bool Interactivity::begin_paint(Window& window, App& app) {
-  // Only now is known what lies under the pointer.
+void Interactivity::find_style_under_pointer(Window& window, App& app) {
   if (has_style(StyleCondition::Hover) || has_style(StyleCondition::GroupHover) ||
       (hitbox_ && app.active_drag))
     compute_style(window, app);
   if (has_style(StyleCondition::GroupHover)) listen_to_group(window);
-  if (style_.visibility == Visibility::Hidden) return false;
-  if (focus_handle) window.next_frame().tab_stops.insert(*focus_handle);
-  return true;
 }
 
 void Interactivity::begin_content(const Bounds& bounds, Window& window, App& app) {
+  if (focus_handle) window.next_frame().tab_stops.insert(*focus_handle);
   if (tab_group) window.next_frame().tab_stops.begin_group(tab_index.value_or(0));
   if (hitbox_) {
     if (app.active_drag) {

@@ -27,6 +27,13 @@ struct InteractiveElementState {
   Point scroll_offset;
   std::optional<FocusHandle> focus_handle;
   ActiveTooltip tooltip;
+
+  /// It looks pressed no longer. Whether it did.
+  bool end_look() {
+    bool did = pressed || group_pressed;
+    pressed = group_pressed = false;
+    return did;
+  }
 };
 
 /// When a refinement of the style holds. Those further down win.
@@ -115,17 +122,15 @@ class Interactivity {
   /// Calls `f()` to paint the content, between the box and its border.
   template <class F>
   void paint(const Bounds& bounds, Window& window, App& app, F f) {
-    if (style_.display == Display::None || !begin_paint(window, app)) return;
-    Scoped fade = window.fade_to(style_.opacity.value_or(1));
-    style_.paint_behind(bounds, window);
-    {
+    if (style_.display == Display::None) return;
+    find_style_under_pointer(window, app);
+    window.paint_box(style_, bounds, [&] {
       Scoped text = window.refine_text_style(style_.text);
       Scoped clip = window.clip_to(content_mask(bounds, window));
       begin_content(bounds, window, app);
       f();
       end_content(window);
-    }
-    style_.paint_border(bounds, window);
+    });
   }
 
   const Style& style() const { return style_; }
@@ -133,6 +138,8 @@ class Interactivity {
   const std::optional<Hitbox>& hitbox() const { return hitbox_; }
   /// Whether it matters how large the content is.
   bool scrolls() const { return scroll_offset_ != nullptr; }
+  /// Its border and padding, in pixels.
+  Edges rim(const Bounds& bounds, const Window& window) const;
   /// Where a scroll handle is told of the children; null without one.
   std::vector<Bounds>* child_bounds() {
     return scroll_handle ? &scroll_handle->state_->children : nullptr;
@@ -153,6 +160,9 @@ class Interactivity {
   bool has_style(StyleCondition condition) const {
     return styles_[static_cast<size_t>(condition)] != nullptr;
   }
+  bool looks_pressed() const {
+    return has_style(StyleCondition::Active) || has_style(StyleCondition::GroupActive);
+  }
   bool holds(StyleCondition condition, const Window& window, const App& app) const;
   void compute_style(Window& window, App& app);
   Bounds content_mask(const Bounds& bounds, const Window& window) const {
@@ -164,13 +174,15 @@ class Interactivity {
   bool wants_hitbox() const;
   void insert_hitbox(const Bounds& bounds, Window& window);
   Point clamp_scroll_position(const Bounds& bounds, Size content_size, Window& window);
-  bool begin_paint(Window& window, App& app);
+  void find_style_under_pointer(Window& window, App& app);
   void begin_content(const Bounds& bounds, Window& window, App& app);
   void end_content(Window& window);
 
   // What it does by itself (interactivity_listeners.cc).
   void listen_to_group(Window& window);
   void listen_to_pointer(const Bounds& bounds, Window& window, App& app);
+  void listen_for_lost_release(Window& window);
+  void listen_for_look(Window& window);
   void listen_for_clicks(const Bounds& bounds, Window& window);
   void listen_to_wheel(Window& window);
   void listen_to_keys(const Bounds& bounds, Window& window);

@@ -71,6 +71,9 @@ void Interactivity::listen_to_pointer(const Bounds& bounds, Window& window, App&
     });
   }
   if (!state_) return;
+  if (looks_pressed() || listens_for(type_id<detail::DragStart>) ||
+      listens_for(type_id<detail::HoverChange>) || listens_for(type_id<detail::TooltipBuild>))
+    listen_for_lost_release(window);
   if (listens_for(type_id<ClickEvent>) || listens_for(type_id<detail::DragStart>))
     listen_for_clicks(bounds, window);
 
@@ -88,26 +91,37 @@ void Interactivity::listen_to_pointer(const Bounds& bounds, Window& window, App&
 
   if (listens_for(type_id<detail::TooltipBuild>))
     register_tooltip_mouse_handlers(state_, tooltip_is_hoverable, window);
+  if (looks_pressed()) listen_for_look(window);
+}
 
-  if (!has_style(StyleCondition::Active) && !has_style(StyleCondition::GroupActive)) return;
-  if (state_->pressed || state_->group_pressed) {
-    window.on_mouse_event<ButtonRelease>(
-        [state = state_, view](const ButtonRelease&, DispatchPhase phase, Window&, App& app) {
-          if (phase != DispatchPhase::Capture) return;
-          state->pressed = state->group_pressed = false;
-          app.notify(view);
-        });
-  } else {
-    window.on_element_event<ButtonPress>(
-        hitbox,
-        [state = state_, view, group = window.group_hitbox(active_group_)](
-            const ButtonPress&, DispatchPhase phase, HitboxId hitbox, Window& window, App& app) {
-          if (phase != DispatchPhase::Bubble || window.default_prevented()) return;
-          state->pressed = window.is_hovered(hitbox);
-          state->group_pressed = group && window.is_hovered(*group);
-          if (state->pressed || state->group_pressed) app.notify(view);
-        });
-  }
+/// The button may be let go where nobody tells the window: over another one, or while the
+/// system asks something. The next move shows that it is up, to those who heed moves.
+void Interactivity::listen_for_lost_release(Window& window) {
+  window.on_element_event<PointerMove>(
+      hitbox_->id, [state = state_, view = window.current_view()](
+                       const PointerMove& move, DispatchPhase phase, HitboxId, Window&, App& app) {
+        if (phase != DispatchPhase::Capture || move.pressed_button) return;
+        state->pending_press.reset();
+        if (state->end_look()) app.notify(view);
+      });
+}
+
+/// Both at once: a quick click is over before the next frame.
+void Interactivity::listen_for_look(Window& window) {
+  window.on_element_event<ButtonPress>(
+      hitbox_->id,
+      [state = state_, view = window.current_view(), group = window.group_hitbox(active_group_)](
+          const ButtonPress&, DispatchPhase phase, HitboxId hitbox, Window& window, App& app) {
+        if (phase != DispatchPhase::Bubble || window.default_prevented()) return;
+        state->pressed = window.is_hovered(hitbox);
+        state->group_pressed = group && window.is_hovered(*group);
+        if (state->pressed || state->group_pressed) app.notify(view);
+      });
+  window.on_element_event<ButtonRelease>(
+      hitbox_->id, [state = state_, view = window.current_view()](
+                       const ButtonRelease&, DispatchPhase phase, HitboxId, Window&, App& app) {
+        if (phase == DispatchPhase::Capture && state->end_look()) app.notify(view);
+      });
 }
 
 void Interactivity::listen_for_clicks(const Bounds& bounds, Window& window) {
@@ -115,9 +129,12 @@ void Interactivity::listen_for_clicks(const Bounds& bounds, Window& window) {
   window.on_element_event<ButtonPress>(
       hitbox, [state = state_](const ButtonPress& press, DispatchPhase phase, HitboxId hitbox,
                                Window& window, App&) {
-        if (phase == DispatchPhase::Bubble && press.button == MouseButton::Left &&
-            window.is_hovered(hitbox))
+        if (press.button != MouseButton::Left) return;
+        if (phase == DispatchPhase::Capture) {
+          state->pending_press.reset();  // its release went elsewhere
+        } else if (window.is_hovered(hitbox)) {
           state->pending_press = press;
+        }
       });
 
   if (listens_for(type_id<detail::DragStart>)) {
@@ -134,7 +151,7 @@ void Interactivity::listen_for_clicks(const Bounds& bounds, Window& window) {
           start.drag->cursor_style = cursor;
           app.active_drag = start.drag;
           state->pending_press.reset();
-          state->pressed = state->group_pressed = false;
+          state->end_look();
           window.refresh();
           app.stop_propagation();
         });

@@ -146,6 +146,7 @@ Size List::measure(const layout::MeasureRequest& request, Window&, App&) {
 // ---- Prepaint ----
 
 void List::prepaint(const Bounds& bounds, Window& window, App& app) {
+  if (style_.display == Display::None) return;
   ListState::Data& data = *state_;
   data.was_reset = false;
   hitbox_ = window.insert_hitbox(bounds);
@@ -156,6 +157,7 @@ void List::prepaint(const Bounds& bounds, Window& window, App& app) {
   data.padding = in_pixels(style_.padding, window.rem_size(), bounds.size);
 
   Scoped text = window.refine_text_style(style_.text);
+  Scoped fade = window.fade_to(style_.opacity.value_or(1));
   if (data.measures_all && !std::exchange(data.all_measured, true))
     measure_all(bounds.size.width, window, app);
   // A row may ask to be seen. Then all is done again from there.
@@ -172,6 +174,7 @@ std::optional<ListOffset> List::place_rows(const Bounds& bounds, bool may_scroll
                                            App& app) {
   ListState::Data& data = *state_;
   lay_out_rows(bounds.size.width, bounds.size.height, window, app);
+  const size_t on_screen = data.items.size();
   add_focused_row(bounds.size.width, window, app);
   (void)window.take_autoscroll();
   if (data.padding.top + data.padding.bottom >= bounds.size.height) {
@@ -180,7 +183,10 @@ std::optional<ListOffset> List::place_rows(const Bounds& bounds, bool may_scroll
   }
   Scoped clip = window.clip_to(bounds);
   Point origin = bounds.origin + Point{0, data.padding.top - data.drawn_top.offset_in_item};
-  for (const Item& item : data.items) {
+  for (size_t i = 0; i < data.items.size(); ++i) {
+    const Item& item = data.items[i];
+    // A row that is only there for the keys isn't seen, in the lower padding neither.
+    if (i == on_screen) origin.y = std::max(origin.y, bounds.bottom());
     item.element.prepaint_at(origin, window, app);
     std::optional<Bounds> wanted = window.take_autoscroll();
     if (wanted && may_scroll) {
@@ -197,14 +203,17 @@ std::optional<ListOffset> List::place_rows(const Bounds& bounds, bool may_scroll
 // ---- Paint ----
 
 void List::paint(const Bounds& bounds, Window& window, App& app) {
-  style_.paint_behind(bounds, window);
-  {
-    Scoped text = window.refine_text_style(style_.text);
-    Scoped clip = window.clip_to(bounds);
-    for (const Item& item : state_->items) item.element.paint(window, app);
-  }
-  style_.paint_border(bounds, window);
+  window.paint_box(style_, bounds, [&] {
+    {
+      Scoped text = window.refine_text_style(style_.text);
+      Scoped clip = window.clip_to(bounds);
+      for (const Item& item : state_->items) item.element.paint(window, app);
+    }
+    listen_to_wheel(window);
+  });
+}
 
+void List::listen_to_wheel(Window& window) {
   window.on_element_event<WheelScroll>(
       hitbox_->id, [state = ListState(state_), view = window.current_view()](
                        const WheelScroll& event, DispatchPhase phase, HitboxId hitbox,

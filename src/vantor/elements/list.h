@@ -101,7 +101,11 @@ class ListState {
 
 class List final : public Element, public Styled<List>, private MeasuredContent {
  public:
-  List(const ListState& state, RenderRows render) : state_(state.data_), render_(render) {}
+  List(const ListState& state, RenderRows render)
+      : state_(state.data_),
+        // The rows of two lists in one view are told apart.
+        id_("list", reinterpret_cast<uintptr_t>(state_.get())),
+        render_(render) {}
 
   /// As large as its rows, if there is room, instead of as its style says.
   List& sized_by_content() {
@@ -111,6 +115,7 @@ class List final : public Element, public Styled<List>, private MeasuredContent 
   StyleRefinement& base_style() { return refinement_; }
 
  protected:
+  const ElementId* element_id() const override { return &id_; }
   LayoutId request_layout(Window& window, App& app) override;
   void prepaint(const Bounds& bounds, Window& window, App& app) override;
   void paint(const Bounds& bounds, Window& window, App& app) override;
@@ -128,8 +133,10 @@ class List final : public Element, public Styled<List>, private MeasuredContent 
   /// Gives where to scroll instead if one of the rows asks for it.
   std::optional<ListOffset> place_rows(const Bounds& bounds, bool may_scroll, Window& window,
                                        App& app);
+  void listen_to_wheel(Window& window);
 
   const std::shared_ptr<ListState::Data> state_;
+  const ElementId id_;
   const RenderRows render_;
   bool sized_by_content_ = false;
   StyleRefinement refinement_;

@@ -58,7 +58,7 @@ class Lists : public testing::Test {
     return rows();
   }
   void wheel(float pixels) {
-    shown->input(WheelScroll{.position = {1, 50}, .delta = {.amount = {0, pixels}}});
+    shown->input(WheelScroll{.position = {1, 30}, .delta = {.amount = {0, pixels}}});
   }
 
   std::optional<ShownView<Rows>> shown;
@@ -260,26 +260,62 @@ TEST_F(Lists, ScrollToWhatAsksToBeSeen) {
   EXPECT_EQ(rows_after([&] { wanted = 0; }), "0@0 1@20 2@40 ");
 }
 
+TEST_F(Lists, OfOneViewHaveClicksOfTheirOwn) {
+  ListState states[] = {{3, ListAlignment::Top, 0}, {3, ListAlignment::Top, 0}};
+  std::string log;
+  show([&](EntityContext<Rows>&) {
+    Div& page = div();
+    for (size_t side : {0, 1}) {
+      page.child(list(states[side], [&log, side](const ListRows& rows, Window&, App&) {
+                   for (size_t row : rows)
+                     rows.add(div().h(20).on_click([&log, side, row](auto&&...) {
+                       log += fmt::format("{}:{} ", side, row);
+                     }));
+                 }).h(50));
+    }
+    return AnyElement(page);
+  });
+  shown->click({5, 25});
+  shown->click({5, 75});
+  EXPECT_EQ(log, "0:1 1:1 ");
+}
+
 TEST_F(Lists, KeepTheRowWithTheFocus) {
   ListState state(50, ListAlignment::Top, 0);
   std::optional<FocusHandle> handle;
   std::string log;
   show([&](EntityContext<Rows>& cx) {
     if (!handle) handle = cx.app().new_focus_handle();
-    return AnyElement(list(state, [&](const ListRows& rows, Window&, App&) {
-                        for (size_t row : rows) {
-                          Div& box = div().w(static_cast<float>(row) + 1).h(20).bg(red);
-                          if (row == 1)
-                            box.track_focus(*handle).on_key_down([&](auto&&...) { log += "key "; });
-                          rows.add(box);
-                        }
-                      }).h(40));
+    return AnyElement(list(state,
+                           [&](const ListRows& rows, Window&, App&) {
+                             for (size_t row : rows) {
+                               Div& box = div().w(static_cast<float>(row) + 1).h(20).bg(red);
+                               if (row == 1)
+                                 box.track_focus(*handle).on_key_down(
+                                     [&](auto&&...) { log += "key "; });
+                               rows.add(box);
+                             }
+                           })
+                          .h(40)
+                          .pb(20));
   });
   state.set_focus_handle(1, *handle);
   shown->with_window([&](Window& window, App&) { window.focus(*handle); });
   EXPECT_EQ(rows_after([&] { state.scroll_to({10, 0}); }), "10@0 11@20 ");
   shown->type("a");
   EXPECT_EQ(log, "key ");
+  // Nor does it show in the room below the last one.
+  EXPECT_EQ(rows_after([&] { state.scroll_to({49, 0}); }), "49@0 ");
+}
+
+TEST_F(Lists, HideAndFade) {
+  ListState states[] = {{1, ListAlignment::Top, 0}, {1, ListAlignment::Top, 0}};
+  show([&](EntityContext<Rows>& cx) {
+    return AnyElement(div()
+                          .child(list(states[0], Rows::make(cx)).h(20).invisible())
+                          .child(list(states[1], Rows::make(cx)).h(20).opacity(0.5f)));
+  });
+  EXPECT_EQ(shown->seen(), "quad 0,20 1x20 #ff0000 50%\n");
 }
 
 TEST_F(Lists, KnowARowByItsNameWhereverItGoes) {

@@ -43,9 +43,10 @@ Size TextElement::measure(const layout::MeasureRequest& request, Window& window,
   if (!width && request.available.width.kind == Available::Kind::Pixels)
     width = request.available.width.pixels;
   Room room;
-  if (style_->white_space == WhiteSpace::Normal) room.wrap_width = width;
+  const bool wraps = style_->white_space == WhiteSpace::Normal;
+  if (wraps) room.wrap_width = width;
   if (style_->text_overflow && width)
-    room.truncate_width = *width * static_cast<float>(style_->line_clamp.value_or(1));
+    room.truncate_width = *width * static_cast<float>(wraps ? style_->line_clamp.value_or(1) : 1);
   if (room_ != room) shape(room, window);
   return size_;
 }

@@ -2,6 +2,12 @@
 //
 //   text("Save")
 //   text("12 errors").highlight(0, 2, {.color = red, .font_weight = FontWeight::bold})
+//
+// In a row, a box is at least as wide as the longest line of its text, which so neither wraps
+// nor gets shorter. `min_w(0)` lets it, on the box and on those between it and the row; a box
+// that clips its text needs none itself:
+//
+//   div().row().child(icon).child(div().flex_1().min_w(0).child(text("What has happened")))
 #pragma once
 #include <cstddef>
 #include <optional>

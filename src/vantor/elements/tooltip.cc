@@ -27,8 +27,7 @@ TaskHandle<void> after_delay(const StatePtr& state, const Window& window, App& a
 
 bool is_under_pointer(const InteractiveElementState& state, const Window& window) {
   const Hitbox& hitbox = state.tooltip.hitbox;
-  return !state.pending_press && window.is_hovered() &&
-         hitbox.bounds.intersect(hitbox.content_mask).contains(window.mouse_position());
+  return !state.pending_press && window.is_hovered() && hitbox.contains(window.mouse_position());
 }
 
 void show(const StatePtr& state, bool hoverable, Window& window, App& app) {

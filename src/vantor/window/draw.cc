@@ -135,7 +135,7 @@ void Window::check_atlas() {
 void Window::find_hovered(const Frame& frame) {
   std::swap(last_hit_test_, mouse_hit_test_);
   if (hovered_) {
-    hit_test(frame.hitboxes, mouse_position_, mouse_hit_test_);
+    hit_test(frame.hitboxes, pointer_place(), mouse_hit_test_);
   } else {
     mouse_hit_test_ = {};
   }

@@ -4,14 +4,6 @@
 #include <ranges>
 
 namespace vantor {
-namespace {
-
-bool lies_in(Point point, const Bounds& bounds) {
-  return !total_less(point.x, bounds.left()) && !total_less(bounds.right(), point.x) &&
-         !total_less(point.y, bounds.top()) && !total_less(bounds.bottom(), point.y);
-}
-
-}  // namespace
 
 bool HitTest::is_hovered(HitboxId id) const {
   auto hovered = std::span(ids).first(hover_count);
@@ -27,7 +19,7 @@ void hit_test(std::span<const Hitbox> hitboxes, Point point, HitTest& result) {
   result.hover_count = 0;
   bool limited = false;
   for (const Hitbox& hitbox : hitboxes | std::views::reverse) {
-    if (!lies_in(point, hitbox.bounds.intersect(hitbox.content_mask))) continue;
+    if (!hitbox.contains(point)) continue;
     result.ids.push_back(hitbox.id);
     if (!limited && hitbox.behavior == HitboxBehavior::BlockHover) {
       result.hover_count = result.ids.size();

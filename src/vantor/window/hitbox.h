@@ -26,6 +26,9 @@ struct Hitbox {
   /// What clipped it.
   Bounds content_mask;
   HitboxBehavior behavior = HitboxBehavior::Normal;
+
+  /// As far as it shows. Its right and lower edges belong to those that touch it there.
+  bool contains(Point point) const { return bounds.intersect(content_mask).contains(point); }
 };
 
 /// What lies under the pointer, the topmost first.
@@ -41,7 +44,7 @@ struct HitTest {
   friend bool operator==(const HitTest&, const HitTest&) = default;
 };
 
-/// The last hitbox lies on top. Both edges of a hitbox belong to it.
+/// The last hitbox lies on top.
 void hit_test(std::span<const Hitbox> hitboxes, Point point, HitTest& result);
 
 }  // namespace vantor

@@ -23,10 +23,11 @@ TEST(HitTest, FindsWhatLiesUnderThePointer) {
   const Bounds corner{{0, 0}, {10, 10}};
   const Case cases[] = {
       {"the last one lies on top", {box(1, all), box(2, corner)}, {5, 5}, {2, 1}, 2},
-      {"both edges belong to it", {box(1, corner)}, {10, 10}, {1}, 1},
-      {"not outside", {box(1, corner)}, {11, 10}, {}, 0},
+      {"its left and upper edges belong to it", {box(1, corner)}, {0, 0}, {1}, 1},
+      {"one of two that touch", {box(1, corner), box(2, {{10, 0}, {10, 10}})}, {10, 5}, {2}, 1},
+      {"not outside", {box(1, corner)}, {5, 10}, {}, 0},
       {"only what isn't clipped", {{HitboxId{1}, all, corner}}, {50, 50}, {}, 0},
-      {"clipped away", {{HitboxId{1}, corner, {{20, 20}, {5, 5}}}}, {10, 10}, {}, 0},
+      {"clipped away", {{HitboxId{1}, corner, {{20, 20}, {5, 5}}}}, {15, 15}, {}, 0},
       {"nothing beneath", {box(1, all), box(2, all, BlockMouse), box(3, all)}, {5, 5}, {3, 2}, 2},
       {"not hovered beneath",
        {box(1, all), box(2, all, BlockHover), box(3, all)},

@@ -67,12 +67,20 @@ void Style::paint_border(const Bounds& bounds, Window& window) const {
   float width =
       total_max(total_max(widths.top, widths.right), total_max(widths.bottom, widths.left));
   float corner = total_max(width, corner_radii_max(radii));
-  auto [x, y] = bounds.origin;
-  auto [w, h] = bounds.size;
-  const Bounds strips[] = {{{x, y}, {w, corner}},
-                           {{x + w - width, y + corner}, {width, h - 2 * corner}},
-                           {{x, y + h - corner}, {w, corner}},
-                           {{x, y + corner}, {width, h - 2 * corner}}};
+  // Whole pixels: where a border ends within one, it does so on all sides.
+  float scale = window.scale_factor();
+  auto up = [&](float place) { return std::ceil(place * scale) / scale; };
+  auto down = [&](float place) { return std::floor(place * scale) / scale; };
+  auto [left, top] = bounds.origin;
+  auto [right, bottom] = bounds.far_corner();
+  float inner_left = up(left + width);
+  float inner_top = up(top + corner);
+  float inner_right = total_max(inner_left, down(right - width));
+  float inner_bottom = total_max(inner_top, down(bottom - corner));
+  const Bounds strips[] = {Bounds::from_corners({left, top}, {right, inner_top}),
+                           Bounds::from_corners({inner_right, inner_top}, {right, inner_bottom}),
+                           Bounds::from_corners({left, inner_bottom}, {right, bottom}),
+                           Bounds::from_corners({left, inner_top}, {inner_left, inner_bottom})};
   for (const Bounds& strip : strips) {
     Scoped clip = window.clip_to(strip);
     window.insert_quad(quad);
@@ -142,24 +150,41 @@ base::Result<Window::Glyph> Window::find_glyph(const RenderGlyphParams& params) 
   return glyphs_.emplace(params, glyph).first->second;
 }
 
+inline base::Result<Window::Glyph> Window::find_glyph_at(Point device, FontId font, GlyphId id,
+                                                         float font_size) {
+  // A glyph has a picture for each quarter of a pixel that it begins at.
+  auto part = [](float value) { return value - std::trunc(value); };
+  return find_glyph({.font_id = font,
+                     .glyph_id = id,
+                     .font_size = font_size,
+                     .scale_factor = scale_factor_,
+                     .subpixel_variant_x = saturated_byte(part(device.x) * 4)});
+}
+
+inline MonochromeSprite Window::sprite_of(const Glyph& glyph, Point device,
+                                          const Hsla& color) const {
+  return {.bounds = device_bounds(device, glyph.origin, glyph.tile->bounds.size),
+          .content_mask = device_mask(),
+          .color = color.scale_alpha(opacity_),
+          .tile = *glyph.tile,
+          .transformation = {}};
+}
+
 base::Result<> Window::paint_glyph(Point origin, FontId font, GlyphId id, float font_size,
                                    const Hsla& color) {
   Point device = origin * scale_factor_;
-  // A glyph has a picture for each quarter of a pixel that it begins at.
-  auto part = [](float value) { return value - std::trunc(value); };
-  Glyph glyph = TRY(find_glyph({.font_id = font,
-                                .glyph_id = id,
-                                .font_size = font_size,
-                                .scale_factor = scale_factor_,
-                                .subpixel_variant_x = saturated_byte(part(device.x) * 4)}));
-  if (!glyph.tile) return {};
-  next_frame_->scene.insert_monochrome_sprite(
-      {.bounds = device_bounds(device, glyph.origin, glyph.tile->bounds.size),
-       .content_mask = device_mask(),
-       .color = color.scale_alpha(opacity_),
-       .tile = *glyph.tile,
-       .transformation = {}});
+  Glyph glyph = TRY(find_glyph_at(device, font, id, font_size));
+  if (glyph.tile) next_frame_->scene.insert_monochrome_sprite(sprite_of(glyph, device, color));
   return {};
+}
+
+base::Result<std::optional<MonochromeSprite>> Window::glyph_sprite(Point origin, FontId font,
+                                                                   GlyphId id, float font_size,
+                                                                   const Hsla& color) {
+  Point device = origin * scale_factor_;
+  Glyph glyph = TRY(find_glyph_at(device, font, id, font_size));
+  if (!glyph.tile) return std::nullopt;
+  return sprite_of(glyph, device, color);
 }
 
 base::Result<> Window::paint_emoji(Point origin, FontId font, GlyphId id, float font_size) {

@@ -64,6 +64,13 @@ class LinePainter {
   const ShapedGlyph& glyph_at(WrapBoundary boundary) const {
     return layout_.runs[boundary.run_ix].glyphs[boundary.glyph_ix];
   }
+  std::optional<WrapBoundary> before(WrapBoundary glyph) const {
+    while (glyph.glyph_ix == 0) {
+      if (glyph.run_ix == 0) return std::nullopt;
+      glyph = {glyph.run_ix - 1, layout_.runs[glyph.run_ix - 1].glyphs.size()};
+    }
+    return WrapBoundary{glyph.run_ix, glyph.glyph_ix - 1};
+  }
   // The part of the unwrapped line that the n-th line shows.
   float start_of(size_t line) const {
     return line == 0 ? 0 : glyph_at(boundaries_[line - 1]).position.x;
@@ -71,9 +78,12 @@ class LinePainter {
   float end_of(size_t line) const {
     if (line >= boundaries_.size()) return layout_.width;
     // The spaces before the next line stand out.
-    size_t end = glyph_at(boundaries_[line]).index;
-    while (end > 0 && text_[end - 1] == ' ') --end;
-    return layout_.x_for_index(end);
+    WrapBoundary end = boundaries_[line];
+    size_t index = glyph_at(end).index;
+    while (index > 0 && text_[index - 1] == ' ') --index;
+    for (auto glyph = before(end); glyph && glyph_at(*glyph).index >= index; glyph = before(end))
+      end = *glyph;
+    return glyph_at(end).position.x;
   }
   float aligned_start(size_t line) const {
     float room = *place_.align_width - (end_of(line) - start_of(line));

@@ -1,5 +1,7 @@
 // Input as it arrives, and the way of pointer events to the elements.
+#include <algorithm>
 #include <ranges>
+#include <utility>
 
 #include "vantor/platform/frame_pacing.h"
 #include "vantor/window/window.h"
@@ -67,6 +69,10 @@ void Window::dispatch_pointer_event(const InputEvent& event, App& app) {
         }
       },
       event);
+  // The button was let go where nobody told the window.
+  if (auto* move = std::get_if<PointerMove>(&event);
+      move && !move->pressed_button && std::exchange(app.active_drag, nullptr))
+    refresh();
 
   find_hovered(*rendered_frame_);
   if (!(mouse_hit_test_ == last_hit_test_)) update_cursor(app);
@@ -97,6 +103,17 @@ void Window::dispatch_pointer_event(const InputEvent& event, App& app) {
     app.active_drag = nullptr;
     refresh();
   }
+}
+
+/// The middle of its device pixel. The edge between two boxes runs along the pixel's own edge,
+/// where the last bit of a length would decide whether both are hit, or none.
+Point Window::pointer_place() const {
+  return mouse_position_ + Point{0.5f, 0.5f} * (1 / scale_factor_);
+}
+
+bool Window::is_pointer_within(HitboxId id) const {
+  auto box = std::ranges::find(rendered_frame_->hitboxes, id, &Hitbox::id);
+  return box != rendered_frame_->hitboxes.end() && box->contains(pointer_place());
 }
 
 void Window::tell_element(HitboxId hitbox, TypeId type, const void* event, App& app) {

@@ -307,11 +307,22 @@ class Window final : public WindowBase {
   bool is_hovered(HitboxId hitbox) const { return mouse_hit_test_.is_hovered(hitbox); }
   /// Hovered, or only beneath something that blocks hovering.
   bool is_hit(HitboxId hitbox) const { return mouse_hit_test_.is_hit(hitbox); }
+  /// The pointer is within the box on screen, whatever lies in front of it there.
+  bool is_pointer_within(HitboxId hitbox) const;
 
   // Paint: what is seen. All of it is clipped to the content mask and fades with the opacity.
   // Errors are those of the text system and of the atlas.
 
   Scene& scene() { return next_frame_->scene; }
+  /// An element's box. `f()` paints what lies between its background and its border.
+  template <class F>
+  void paint_box(const Style& style, const Bounds& bounds, F&& f) {
+    if (style.display == Display::None || style.visibility == Visibility::Hidden) return;
+    Scoped fade = fade_to(style.opacity.value_or(1));
+    style.paint_behind(bounds, *this);
+    f();
+    style.paint_border(bounds, *this);
+  }
   void insert_quad(const PaintQuad& quad);
   void paint_shadows(const Bounds& bounds, const Corners& corner_radii, const BoxShadows& shadows);
   void paint_path(Path path, const Background& color);
@@ -326,6 +337,11 @@ class Window final : public WindowBase {
   /// `origin` lies on the base line.
   base::Result<> paint_glyph(Point origin, FontId font, GlyphId glyph, float font_size,
                              const Hsla& color);
+  /// What that paints, for those who stamp a glyph in many places; none for a blank one. Its tile
+  /// is good until the frame is drawn.
+  base::Result<std::optional<MonochromeSprite>> glyph_sprite(Point origin, FontId font,
+                                                             GlyphId glyph, float font_size,
+                                                             const Hsla& color);
   base::Result<> paint_emoji(Point origin, FontId font, GlyphId glyph, float font_size);
   base::Result<> paint_image(const Bounds& bounds, const RenderImage& image,
                              const ImageOptions& options = {});
@@ -426,6 +442,7 @@ class Window final : public WindowBase {
   LayoutId add_layout_node(const Style& style, std::span<const LayoutId> children);
 
   // pointer_input.cc
+  Point pointer_place() const;
   void dispatch_pointer_event(const InputEvent& event, App& app);
   void tell_element(HitboxId hitbox, TypeId type, const void* event, App& app);
 
@@ -449,6 +466,8 @@ class Window final : public WindowBase {
   // paint.cc
   Bounds device_mask() const { return content_mask_ * scale_factor_; }
   base::Result<Glyph> find_glyph(const RenderGlyphParams& params);
+  base::Result<Glyph> find_glyph_at(Point device, FontId font, GlyphId id, float font_size);
+  MonochromeSprite sprite_of(const Glyph& glyph, Point device, const Hsla& color) const;
 
   // What the platform window reported last.
   Size viewport_size_;
