@@ -7,13 +7,13 @@
 
 namespace corvel {
 
-std::optional<std::string> attach_local_session(WorkerState& state,
-                                                const base::Sender<WorkerEvent>& events,
-                                                LocalAttach attach,
-                                                std::optional<ResumeBinding>* binding) {
+std::optional<WorkerEvent::Failed> attach_local_session(WorkerState& state,
+                                                        const base::Sender<WorkerEvent>& events,
+                                                        LocalAttach attach,
+                                                        std::optional<ResumeBinding>* binding) {
   BrainHandle brain = attach.session.view->brain();
   if (!state.guard.attach_connection(brain->connection, FileAccess::Allowed))
-    return "Подключение отменено";
+    return WorkerEvent::Failed{"Подключение отменено"};
 
   auto [commands, command_receiver] = base::channel<FarCommand>(base::unbounded);
   auto [session_events, event_receiver] = base::channel<SessionEvent>(base::unbounded);
@@ -38,7 +38,7 @@ std::optional<std::string> attach_local_session(WorkerState& state,
   state.guard.close_connection();
   bool ended_well = state.is_cancelled() || !(end.lost || end.binding_unused);
   if (ended_well) return {};
-  return "Связь с локальным mux потеряна";
+  return WorkerEvent::Failed{"Связь с локальным mux потеряна", std::move(end.commands)};
 }
 
 }  // namespace corvel

@@ -19,12 +19,11 @@ struct LocalAttach {
   std::string name;
 };
 
-/// Returns when the session is over, with a text for the user if it ended badly. With a binding
-/// it begins with that terminal or not at all: the binding is taken as soon as a window can
-/// show the terminal.
-std::optional<std::string> attach_local_session(WorkerState& state,
-                                                const base::Sender<WorkerEvent>& events,
-                                                LocalAttach attach,
-                                                std::optional<ResumeBinding>* binding = nullptr);
+/// Returns when the session is over, with what the window must hear if it ended badly. With a
+/// binding it begins with that terminal or not at all: the binding is taken as soon as a window
+/// can show the terminal.
+std::optional<WorkerEvent::Failed> attach_local_session(
+    WorkerState& state, const base::Sender<WorkerEvent>& events, LocalAttach attach,
+    std::optional<ResumeBinding>* binding = nullptr);
 
 }  // namespace corvel

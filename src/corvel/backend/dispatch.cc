@@ -83,8 +83,17 @@ Result<> FarSession::dispatch(FarCommand& command) {
 // ---- The pane that is shown ----
 
 Result<> FarSession::handle(FarCommand::Input& input) {
-  if (pending_ || input.bytes.empty() || !origin_still_attached(input.origin)) return {};
-  return attached_->link().send_input(input.bytes);
+  bool is_meant = attached_ && attached_->key() == input.origin && !pending_;
+  if (!is_meant || input.bytes.empty()) return {};
+  if (attached_->end_text() && is_connected()) return {};
+  Result<> typed = attached_->link().send_input(input.bytes);
+  if (typed || is_connected()) return typed;
+  // The window no longer listens to a lost connection. It hears that input is missing when the
+  // pane is opened again.
+  const ConnectedBrain& brain = *view_->brain();
+  brain.resend->record_unrepeatable(input.origin.pane.pane_id, headless::next_input_seq(),
+                                    brain.connection->clock().now());
+  return {};
 }
 
 Result<> FarSession::handle(FarCommand::Resize& command) {

@@ -53,7 +53,7 @@ struct Story {
                auto session = open_local_session(*std::move(greeted),
                                                  {.instance = "main", .config_dir = config_dir});
                ASSERT_TRUE(session) << session.error().text;
-               result =
+               failed =
                    attach_local_session(state, events, {*std::move(session), "Локально", "name"},
                                         binding ? &binding : nullptr);
              }).value();
@@ -132,7 +132,7 @@ struct Story {
   /// What the session ended with.
   std::optional<std::string> ending() {
     worker.join();
-    return result;
+    return failed ? std::optional(failed->text) : std::nullopt;
   }
 
   headless::ScriptedBrain brain;
@@ -141,7 +141,7 @@ struct Story {
   std::optional<ResumeBinding> binding;
   base::Receiver<WorkerEvent> worker_events;
   std::optional<WorkerEvent::Attached> window;
-  std::optional<std::string> result;
+  std::optional<WorkerEvent::Failed> failed;
   base::Thread worker;
 };
 
@@ -348,7 +348,7 @@ TEST(Session, AMissedChangeIsMadeUpFor) {
 
 // ---- The end ----
 
-TEST(Session, ALostConnectionEndsTheSwitchAndDropsWhatIsTyped) {
+TEST(Session, ALostConnectionEndsTheSwitchAndHandsBackWhatIsTyped) {
   Story story({{"p1"}, {"p2"}});
   story.next<SessionEvent::SessionsListed>();
   auto shown = story.open("p1");
@@ -360,6 +360,14 @@ TEST(Session, ALostConnectionEndsTheSwitchAndDropsWhatIsTyped) {
   EXPECT_EQ(story.ending(), "Связь с локальным mux потеряна");
   EXPECT_TRUE(shown.brain->connection->is_lost());
   EXPECT_TRUE(story.hears_nothing()) << "no message for each key";
+
+  // What came too late isn't lost: the window may have another connection for it.
+  story.command(FarCommand::Input{shown.key(), "late"});
+  std::string late;
+  while (auto command = story.failed->commands.try_recv())
+    late = std::get<FarCommand::Input>(command->what).bytes;
+  EXPECT_EQ(late, "late");
+  story.failed.reset();
   EXPECT_EQ(story.window->commands.send({FarCommand::Attach{}}), base::ChannelStatus::Closed);
 }
 

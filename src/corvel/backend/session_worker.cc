@@ -63,19 +63,23 @@ class SessionLoop {
   }
 
   SessionEnd end(Why why) {
+    base::Receiver<FarCommand> too_late;
     if (why == Why::Lost) {
       session_.fail_switch("Connection lost: " + brain_->connection->failure_text());
       // The window drops what concerns a lost connection, so it must be lost by now.
       brain_->connection->wait_lost(std::chrono::seconds(1));
+      commands_.set_waker({});
+      too_late = std::move(commands_);
     }
     return {.lost = why == Why::Lost,
             .binding_unused = binding_.has_value(),
-            .carried = session_.carry()};
+            .carried = session_.carry(),
+            .commands = std::move(too_late)};
   }
 
   const BrainHandle brain_;
   const std::shared_ptr<SessionBell> bell_;
-  const base::Receiver<FarCommand> commands_;
+  base::Receiver<FarCommand> commands_;
   const CancelProbe cancelled_;
   std::optional<ResumeBinding> binding_;
   FarSession session_;

@@ -28,6 +28,8 @@ struct SessionEnd {
   /// The terminal to begin with was never shown.
   bool binding_unused = false;
   FarSession::Carried carried;
+  /// Those that came too late for a connection that was lost.
+  base::Receiver<FarCommand> commands;
 };
 
 SessionEnd run_session_worker(SessionStart start);

@@ -31,6 +31,9 @@ struct WorkerEvent {
   /// The worker has given up, for this reason, and is gone.
   struct Failed {
     std::string text;
+    /// What the window has asked for and nobody has carried out. Keys among it still belong to
+    /// their pane, if the next connection leads there.
+    base::Receiver<FarCommand> commands = {};
   };
 
   std::variant<Status, Attached, Failed> what;

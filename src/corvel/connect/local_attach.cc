@@ -50,8 +50,8 @@ LocalAttach name_session(OpenedSession session, const SourceKind& source,
 
 /// Tells the window, if it still listens.
 void report(const WorkerState& state, const base::Sender<WorkerEvent>& events,
-            std::optional<std::string> failure) {
-  if (failure && !state.is_cancelled()) events.send({WorkerEvent::Failed{std::move(*failure)}});
+            std::optional<WorkerEvent::Failed> failure) {
+  if (failure && !state.is_cancelled()) events.send({*std::move(failure)});
 }
 
 // ---- On the worker's own thread ----
@@ -78,7 +78,7 @@ void run_local_attach(const std::string& instance, const std::string& config_dir
   events.send({WorkerEvent::Status{fmt::format("Подключение к {}…", label)}});
   if (state.is_cancelled()) return;
   auto attach = connect_local(instance, config_dir, state.guard);
-  if (!attach) return report(state, events, std::move(attach.error().text));
+  if (!attach) return report(state, events, WorkerEvent::Failed{std::move(attach.error().text)});
   report(state, events, attach_local_session(state, events, *std::move(attach)));
 }
 
@@ -126,7 +126,8 @@ Result<std::string> instance_of(const SourceKind& source) {
 }  // namespace
 
 Result<LocalAttach> connect_existing_mux(const SourceKind& source, const std::string& config_dir,
-                                         const CancelProbe& cancelled) {
+                                         const CancelProbe& cancelled,
+                                         std::shared_ptr<headless::ResendStore> resend) {
   if (cancelled()) return refuse(cancelled_text);
   std::string instance = TRY(instance_of(source));
   GreetedBrain brain = TRY(run_existing_io<GreetedBrain>(
@@ -139,8 +140,10 @@ Result<LocalAttach> connect_existing_mux(const SourceKind& source, const std::st
     brain.connection->shut_down();
     return refuse("Подключён другой экземпляр mux");
   }
+  SessionRequest request = request_for(instance, config_dir);
+  request.resend = std::move(resend);
   OpenedSession session =
-      TRY(open_existing_session(std::move(brain), request_for(instance, config_dir), cancelled));
+      TRY(open_existing_session(std::move(brain), std::move(request), cancelled));
   return name_session(std::move(session), source, instance);
 }
 
@@ -166,7 +169,7 @@ WorkerHandle spawn_existing_attach(SourceKind source, std::string config_dir) {
                                                            [&] { return state->is_cancelled(); });
                         report(*state, events,
                                attach ? attach_local_session(*state, events, *std::move(attach))
-                                      : std::optional(std::move(attach.error().text)));
+                                      : WorkerEvent::Failed{std::move(attach.error().text)});
                       });
 }
 

@@ -1,5 +1,6 @@
 // Workers for the brains of this machine, and the way to them.
 #pragma once
+#include <memory>
 #include <string>
 
 #include "base/result.h"
@@ -22,8 +23,10 @@ WorkerHandle spawn_existing_attach(headless::SourceKind source, std::string conf
 
 /// The connection alone. Returns within 20 ms of being cancelled, even if the brain is silent.
 /// Errors are texts for the user.
+/// `resend` is what the connection before left unconfirmed.
 base::Result<LocalAttach> connect_existing_mux(const headless::SourceKind& source,
                                                const std::string& config_dir,
-                                               const CancelProbe& cancelled);
+                                               const CancelProbe& cancelled,
+                                               std::shared_ptr<headless::ResendStore> resend = {});
 
 }  // namespace corvel

@@ -9,6 +9,7 @@
 
 #include "base/thread.h"
 #include "corvel/backend/testing/scripted_session.h"
+#include "corvel/connect/open_worker.h"
 #include "corvel/connect/restore_worker.h"
 #include "corvel/servers/pool_file.h"
 #include "platform/os/local_brain.h"
@@ -150,6 +151,18 @@ TEST(LocalAttach, ABrainThatAnswersIsAttached) {
   EXPECT_EQ(next(worker), "attached: local, Локально, wss:local:main");
 }
 
+TEST(OpenWorker, LeadsToABrainOrSaysWhyNot) {
+  Machine machine;
+  auto failure = [](const headless::SourceKind& source) {
+    base::Result<WorkerHandle> worker = open_worker(source, "");
+    return worker ? next(*worker) : worker.error().text;
+  };
+  EXPECT_EQ(failure(LocalMux{"work"}), "status: Подключение к Локально (work)…");
+  EXPECT_EQ(failure(LocalMux{"../etc"}), "Invalid Corvel server pool record.");
+  EXPECT_EQ(failure(headless::WslMux{"Debian", ""}),
+            "Этот клиент пока не умеет подключаться к «WSL Debian»");
+}
+
 constexpr char not_restored[] =
     "failed: Не удалось восстановить прежний терминал. Выберите сервер.";
 
@@ -171,7 +184,10 @@ TEST(RestoreWorker, OpensOnlyWhatThePoolKeepsAndTheBrainStillHas) {
 
   machine.listen("main");
   machine.brain.say_hello();
-  WorkerHandle worker = spawn_restore_worker(config, binding);
+  auto typed_before = std::make_shared<headless::ResendStore>();
+  typed_before->record("p", 1, "make\r", std::chrono::steady_clock::now());
+  typed_before->mark_upgrade("p", std::chrono::steady_clock::now());
+  WorkerHandle worker = spawn_restore_worker(config, binding, typed_before);
   machine.accept();
   machine.answer_subscription();
   auto event = worker.events.recv_until(std::chrono::steady_clock::now() + 10s);
@@ -180,6 +196,7 @@ TEST(RestoreWorker, OpensOnlyWhatThePoolKeepsAndTheBrainStillHas) {
   EXPECT_TRUE(connection_has_access(*attached.brain->connection));
   uint32_t stream = 0;
   machine.brain.await<mux_proto::Open>(&stream);
+  EXPECT_EQ(machine.brain.await<mux_proto::Input>().bytes, "make\r");
   machine.brain.send(stream, mux_proto::Snapshot{.cols = 80, .rows = 24, .bytes = "$ "});
   auto shown = attached.events.recv_until(std::chrono::steady_clock::now() + 10s);
   ASSERT_TRUE(shown && std::holds_alternative<SessionEvent::TerminalOpened>(shown->what));

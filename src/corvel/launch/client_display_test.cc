@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <functional>
@@ -102,6 +103,12 @@ class ClientStory : public ::testing::Test {
     press("Return");
   }
 
+  /// What is typed from now on goes into a file, and no longer to the shell.
+  void take_text(const std::string& name) {
+    enter("clear; printf '\\033[48;5;46m \\033[0m\\n'; cat > " + name);
+    EXPECT_TRUE(sees(mark_color));
+  }
+
   /// A key that follows what was typed too soon opens nothing.
   bool opens_new_shell() {
     return wait_until([&] {
@@ -158,7 +165,7 @@ TEST_F(ClientStory, TypingInEveryLayout) {
 TEST_F(ClientStory, PastingSeveralLines) {
   open_client();
   run("xclip", {"-selection", "clipboard"}, "one\ntwo\n");
-  enter("cat > pasted");
+  take_text("pasted");
   press("ctrl+v");
   press("ctrl+d");
   EXPECT_EQ(file("pasted", "one\ntwo\n"), "one\ntwo\n");
@@ -234,6 +241,27 @@ TEST_F(ClientStory, AShellOutlivesItsConnection) {
   ASSERT_TRUE(sees(prompt_color)) << "not back";
   enter("echo $mine > shell");
   EXPECT_EQ(file("shell", "yes\n"), "yes\n");
+}
+
+TEST_F(ClientStory, APasteOutlivesItsConnection) {
+  open_client();
+  std::string text;
+  for (int i = 0; i < 10'000; ++i) text += fmt::format("line {}\n", i);
+  run("xclip", {"-selection", "clipboard"}, text);
+  take_text("pasted");
+  press("ctrl+v");
+  kill(brain_->id(), SIGUSR1);
+  // The title names the terminal for as long as it is there.
+  auto is_there = [&] { return run("xdotool", {"search", "--name", "— ondrel-corvel"}) != ""; };
+  ASSERT_TRUE(wait_until([&] { return !is_there(); }));
+  std::this_thread::sleep_for(700ms);
+  press("Escape");
+  ASSERT_TRUE(wait_until(is_there)) << "not back";
+  press("ctrl+d");
+  std::string pasted = file("pasted", text);
+  size_t same = std::ranges::mismatch(pasted, text).in1 - pasted.begin();
+  EXPECT_EQ(same, text.size()) << "then came " << pasted.substr(same, 100);
+  EXPECT_EQ(pasted.size(), text.size());
 }
 
 TEST_F(ClientStory, TheScreenComesBackAfterItWasHidden) {

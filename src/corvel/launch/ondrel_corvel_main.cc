@@ -5,6 +5,7 @@
 // Whatever else is given is ignored.
 #include <cstdio>
 #include <cstdlib>
+#include <memory>
 #include <string_view>
 
 #include "corvel/launch/launch_client.h"
@@ -29,9 +30,11 @@ int run_client() {
   corvel::StartState state = corvel::read_start_state();
   auto platform = vantor::create_windows_platform();
   if (!platform) return 1;  // the user has read why
+  std::shared_ptr<corvel::ProfileState> profile = state.profile;
   vantor::Application(*std::move(platform)).run([&](vantor::App& app) {
     corvel::launch_client(app, std::move(state), {.in_front = !is_on_test_stand()});
   });
+  if (profile) profile->writer.wait();
   return 0;
 }
 

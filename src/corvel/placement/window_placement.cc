@@ -22,7 +22,7 @@ bool WindowPlacement::observe(const vantor::Window& window) {
   // A window that moves while somebody works elsewhere was moved by the desktop.
   bool is_users = window.is_active() && platform::GetActiveWindow() == native;
   if (!before || before == now || !is_users) return false;
-  if (!pending_) profile_->geometry.claim_or_warn();
+  if (!pending_) profile_->writer.write([store = &profile_->geometry] { store->claim_or_warn(); });
   pending_ = now;
   return true;
 }
@@ -30,8 +30,9 @@ bool WindowPlacement::observe(const vantor::Window& window) {
 void WindowPlacement::save() {
   std::optional<Snapshot> moved = std::exchange(pending_, std::nullopt);
   if (!moved) return;
-  base::Result<> saved = profile_->geometry.save_checked(*moved);
-  if (!saved) warn(saved.error().text);
+  profile_->writer.write([store = &profile_->geometry, place = *std::move(moved)] {
+    if (base::Result<> saved = store->save_checked(place); !saved) warn(saved.error().text);
+  });
 }
 
 }  // namespace corvel::placement

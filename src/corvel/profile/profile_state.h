@@ -7,6 +7,7 @@
 #include <string>
 
 #include "corvel/profile/state_store.h"
+#include "corvel/profile/state_writer.h"
 #include "platform/os/disk.h"
 
 namespace corvel {
@@ -32,6 +33,8 @@ struct ProfileState {
   /// No other client ran at the launch, so the remembered terminal may be opened.
   /// Whoever does it takes the flag: `auto_entry.exchange(false)`.
   std::atomic<bool> auto_entry;
+  /// For what needs no answer at once. Goes first: its work uses the stores.
+  StateWriter writer;
 };
 
 /// Makes the folder and joins the running clients. Where that fails, it prints why

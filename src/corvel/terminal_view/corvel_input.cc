@@ -1,8 +1,6 @@
 // Keys, text and pastes on their way to the pane.
-#include <algorithm>
 #include <utility>
 
-#include "base/utf16.h"
 #include "corvel/appearance/appearance_menu.h"
 #include "corvel/screen/key_bytes.h"
 #include "corvel/terminal_view/corvel.h"
@@ -25,8 +23,12 @@ std::optional<ZoomStep> zoom_step(const Keystroke& keystroke) {
   return std::nullopt;
 }
 
+bool is_zoom(const Keystroke& keystroke, const vantor::PlatformKey&) {
+  return zoom_step(keystroke).has_value();
+}
+
 /// Ctrl+Tab goes on to the next pane, with Shift back to the one before.
-bool is_pane_switch(const Keystroke& keystroke) {
+bool is_pane_switch(const Keystroke& keystroke, const vantor::PlatformKey&) {
   const Modifiers& held = keystroke.modifiers;
   return keystroke.key == "tab" && held.control && !held.alt && !held.platform && !held.function;
 }
@@ -36,11 +38,16 @@ bool is_pane_switch(const Keystroke& keystroke) {
 // ---- Keys ----
 
 void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context& cx) {
-  typed_at_ = cx.app().now();
-  if (!composition_.empty()) return;  // the input method has the keys
-  bool has_answered = press.is_held && press.keystroke.key == answered_with_;
-  if (!has_answered) answered_with_.clear();
-  if (has_answered || handle_shortcut(press, window, cx)) return cx.app().stop_propagation();
+  if (Layer* layer = front()) {
+    Layer::KeyUse use = layer->press(press, *this, window, cx);
+    if (use == Layer::KeyUse::Done) cx.app().stop_propagation();
+    if (use != Layer::KeyUse::ForTerminal) return;
+  } else {
+    message_.keys.typed_for_terminal(press, cx.app().now());
+  }
+  if (!composition_.is_empty()) return;  // the input method has the keys
+  if (message_.keys.is_held_answer(press) || handle_shortcut(press, window, cx))
+    return cx.app().stop_propagation();
 
   PressedKey key{press.keystroke, press.is_held ? KeyEvent::Repeat : KeyEvent::Press,
                  vantor::last_platform_key(), window.caps_lock()};
@@ -49,45 +56,59 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
   take_input(std::move(key), cx);
 }
 
+void Corvel::on_key_up(const vantor::KeyRelease& release, Window& window, Context& cx) {
+  message_.keys.release();
+  if (paste_latch_.release(release.keystroke.key) || front()) return;
+  PressedKey key{release.keystroke, KeyEvent::Release, vantor::last_platform_key(),
+                 window.caps_lock()};
+  if (!bytes_for(key).empty()) take_input(std::move(key), cx);
+}
+
 std::string Corvel::bytes_for(const PressedKey& key) const {
-  KeyModes modes = active_ ? key_modes(active_->terminal().lock()->term()) : KeyModes{};
+  KeyModes modes = shown_ ? key_modes(shown_->terminal().lock()->term()) : KeyModes{};
   modes.caps_lock = key.caps_lock;
   return key_bytes(key.keystroke, key.event, key.key, modes);
 }
 
-bool Corvel::handle_shortcut(const vantor::KeyPress& press, Window&, Context& cx) {
-  const Keystroke& keystroke = press.keystroke;
-  auto once = [&](InputItem item) {
-    if (!press.is_held && can_use_terminal()) take_input(std::move(item), cx);
-    return true;
-  };
-  if (is_pane_switch(keystroke)) {
-    using enum FarCommand::JumpTo;
-    return once(PaneStep{keystroke.modifiers.shift ? Previous : Next});
-  }
-  if (is_ctrl_shift_n(keystroke)) return once(PaneStep{FarCommand::JumpTo::Waiting});
-  // For the list of panes, pausing a tab and the settings, which are still to come. No program
-  // may get used to these keys.
-  if (is_ctrl_shift_o(keystroke) || is_ctrl_shift_s(keystroke) || is_comma_key(keystroke))
-    return true;
+// ---- Shortcuts ----
 
-  if (std::optional<ZoomStep> step = zoom_step(keystroke)) {
-    if (!press.is_held) appearance_set_font_size(*step, cx);
-    return true;
-  }
-  if (is_ctrl_shift_c(keystroke)) {
-    copy_selection_shortcut(cx);
+bool Corvel::handle_shortcut(const vantor::KeyPress& press, Window& window, Context& cx) {
+  struct Shortcut {
+    bool (*matches)(const Keystroke&, const vantor::PlatformKey&);
+    /// Null for what is still to come: no program may get used to its keys.
+    void (Corvel::*operation)(const vantor::KeyPress&, Window&, Context&);
+  };
+  static constexpr Shortcut shortcuts[] = {
+      {is_pane_switch, &Corvel::switch_pane},
+      {is_ctrl_shift_n, &Corvel::go_to_waiting_pane},
+      {is_zoom, &Corvel::zoom},
+      {is_ctrl_shift_c, &Corvel::copy_selection},
+      // The list of panes.
+      {is_ctrl_shift_o, nullptr},
+      // Pausing a tab.
+      {is_ctrl_shift_s, nullptr},
+      // The sessions and settings.
+      {is_comma_key, nullptr},
+  };
+  for (const Shortcut& shortcut : shortcuts) {
+    if (!shortcut.matches(press.keystroke, vantor::last_platform_key())) continue;
+    if (shortcut.operation && !press.is_held) (this->*shortcut.operation)(press, window, cx);
     return true;
   }
   return paste_from_clipboard(press, cx);
 }
 
-void Corvel::on_key_up(const vantor::KeyRelease& release, Window& window, Context& cx) {
-  answered_with_.clear();
-  if (paste_latch_.release(release.keystroke.key)) return;
-  PressedKey key{release.keystroke, KeyEvent::Release, vantor::last_platform_key(),
-                 window.caps_lock()};
-  if (!bytes_for(key).empty()) take_input(std::move(key), cx);
+void Corvel::switch_pane(const vantor::KeyPress& press, Window&, Context& cx) {
+  using enum FarCommand::JumpTo;
+  take_input(PaneStep{press.keystroke.modifiers.shift ? Previous : Next}, cx);
+}
+
+void Corvel::go_to_waiting_pane(const vantor::KeyPress&, Window&, Context& cx) {
+  take_input(PaneStep{FarCommand::JumpTo::Waiting}, cx);
+}
+
+void Corvel::zoom(const vantor::KeyPress& press, Window&, Context& cx) {
+  appearance_set_font_size(*zoom_step(press.keystroke), cx);
 }
 
 bool Corvel::paste_from_clipboard(const vantor::KeyPress& press, Context& cx) {
@@ -103,58 +124,68 @@ bool Corvel::paste_from_clipboard(const vantor::KeyPress& press, Context& cx) {
 // ---- In the user's order ----
 
 void Corvel::take_input(InputItem item, Context& cx) {
-  if (open_request_.is_pending()) {
-    open_request_.queue(std::move(item));
+  if (request_.is_pending()) {
+    request_.queue(std::move(item));
+    if (front()) cx.notify();  // a message tells what may be lost
   } else {
     carry_out(std::move(item), cx);
   }
 }
 
 void Corvel::replay_queued_input(Context& cx) {
-  while (std::optional<InputItem> item = open_request_.take_next()) carry_out(*std::move(item), cx);
+  while (std::optional<InputItem> item = request_.take_next()) carry_out(*std::move(item), cx);
 }
 
 void Corvel::carry_out(InputItem item, Context& cx) {
-  if (!can_use_terminal()) return;
+  if (!can_use_terminal()) return keep_for_return(std::move(item), cx);
   if (auto* typed = std::get_if<TypedInput>(&item)) {
-    on_text_input(std::move(typed->text), cx);
+    type_into_pane(std::move(typed->text), cx);
   } else if (auto* key = std::get_if<PressedKey>(&item)) {
     std::string bytes = bytes_for(*key);
     // The pane before wanted a letter as a key, and this one wants it as text.
     bool is_text = bytes.empty() && key->event != KeyEvent::Release;
-    on_text_input(is_text ? key->keystroke.key_char.value_or("") : std::move(bytes), cx);
+    type_into_pane(is_text ? key->keystroke.key_char.value_or("") : std::move(bytes), cx);
   } else if (auto* pasted = std::get_if<PastedText>(&item)) {
-    on_text_input(paste_bytes(pasted->text, active_->terminal().bracketed_paste_mode()), cx);
+    type_into_pane(paste_bytes(pasted->text, shown_->terminal().bracketed_paste_mode()), cx);
   } else if (auto* step = std::get_if<PaneStep>(&item)) {
-    send_pane_command({FarCommand::Jump{step->to, open_request_.begin(), active_->key()}}, cx);
+    send({FarCommand::Jump{step->to, request_.begin(), shown_->key()}}, cx);
   } else if (auto* walk = std::get_if<PaneWalk>(&item)) {
-    send_pane_command(
-        {FarCommand::SwitchSession{walk->steps, open_request_.begin(), active_->key(), {}}}, cx);
+    send({FarCommand::SwitchSession{walk->steps, request_.begin(), shown_->key(), {}}}, cx);
   }
 }
 
-void Corvel::on_text_input(std::string bytes, Context& cx) {
+void Corvel::type_into_pane(std::string bytes, Context& cx) {
   if (bytes.empty()) return;
   wheel_.clear();
-  active_->glass->note_seen();
-  headless::Terminal& terminal = active_->terminal();
+  shown_->glass->note_seen();
+  headless::Terminal& terminal = shown_->terminal();
   if (terminal.display_offset() != 0) {
     terminal.scroll_to_bottom();
-    sync_screen_from_terminal(Sync::Always, cx);
+    sync_screen_from_terminal(ShownPane::Look::Always, cx);
   }
   claim_size();
   vantor::key_present::note_input();
   if (recorder_) recorder_->note_typed(bytes);
-  send_pane_command({FarCommand::Input{active_->key(), std::move(bytes)}}, cx);
+  FarCommand command{FarCommand::Input{shown_->key(), std::move(bytes)}};
+  if (!send(std::move(command), cx))
+    keep_for_return(TypedInput{std::move(std::get<FarCommand::Input>(command.what).bytes)}, cx);
+}
+
+/// A connection that has just broken takes nothing more, which its worker is about to tell. The
+/// user doesn't know yet, and types on.
+void Corvel::keep_for_return(InputItem item, Context& cx) {
+  if (front() || !shown_ || shown_->brain->connection->failure()) return;
+  request_.begin_return(cx.app().now());
+  request_.put_first({std::move(item)});
 }
 
 /// Another client may have given the pane a size that hides the line with the caret.
 void Corvel::claim_size() {
-  if (!sent_size_) return;
-  auto terminal = active_->terminal().lock();
-  bool fits = terminal->term().columns() == sent_size_->cols &&
-              terminal->term().lines() == sent_size_->rows;
-  if (!fits) offer_command({FarCommand::Resize{*sent_size_}});
+  const std::optional<headless::PaneSize>& size = connections_.current().sent_size;
+  if (!size) return;
+  auto terminal = shown_->terminal().lock();
+  bool fits = terminal->term().columns() == size->cols && terminal->term().lines() == size->rows;
+  if (!fits) connections_.send({FarCommand::Resize{*size}});
 }
 
 // ---- Typed text ----
@@ -164,43 +195,39 @@ std::optional<vantor::Utf16Selection> Corvel::selection(Window&, Context&) {
 }
 
 std::optional<vantor::Utf16Range> Corvel::composition(Window&, Context&) {
-  if (composition_.empty()) return std::nullopt;
-  return vantor::Utf16Range{0, base::to_utf16(composition_).size()};
+  return composition_.range();
 }
 
 std::optional<std::string> Corvel::text_for_range(vantor::Utf16Range range, Window&, Context&) {
-  std::u16string text = base::to_utf16(composition_);
-  size_t start = std::min(range.start, text.size());
-  size_t end = std::clamp(range.end, start, text.size());
-  return base::from_utf16(std::u16string_view(text).substr(start, end - start));
+  return composition_.text_for_range(range);
 }
 
 void Corvel::insert_text(std::optional<vantor::Utf16Range>, std::string_view text, Window& window,
                          Context& cx) {
   clear_composition(window, cx);
-  if (!text.empty()) take_input(TypedInput{std::string(text)}, cx);
+  if (text.empty()) return;
+  if (Layer* layer = front()) return layer->insert_text(std::string(text), *this, window, cx);
+  take_input(TypedInput{std::string(text)}, cx);
 }
 
 void Corvel::set_composition(std::optional<vantor::Utf16Range>, std::string_view text,
                              std::optional<vantor::Utf16Range>, Window&, Context& cx) {
-  composition_ = text;
+  composition_.set(text);
   cx.notify();
 }
 
 void Corvel::clear_composition(Window&, Context& cx) {
-  if (composition_.empty()) return;
-  composition_.clear();
-  cx.notify();
+  if (composition_.clear()) cx.notify();
 }
 
 std::optional<vantor::Bounds> Corvel::composition_bounds(vantor::Utf16Range, const vantor::Bounds&,
                                                          Window&, Context&) {
-  return caret_cell();
+  return front() ? front()->caret() : caret_cell();
 }
 
 std::optional<vantor::Bounds> Corvel::caret_cell() const {
-  const headless::ScreenCursor& cursor = view_->content.look.cursor;
-  if (!shows_terminal() || !cursor.row) return std::nullopt;
+  const headless::ScreenCursor& cursor = shown_.screen().content.look.cursor;
+  if (!shown_ || !cursor.row) return std::nullopt;
   vantor::Bounds cell = cell_bounds(metrics_, {*cursor.row, cursor.column});
   return cell.is_empty() ? std::nullopt : std::optional(cell);
 }
@@ -208,18 +235,19 @@ std::optional<vantor::Bounds> Corvel::caret_cell() const {
 // ---- The window's focus ----
 
 void Corvel::activation_changed(Window& window, Context& cx) {
-  bool changed = false;
-  if (!window.is_active()) {
+  bool is_active = window.is_active();
+  // A pane that calls for the user is looked at from now on.
+  bool changed = is_active && shown_ && shown_->meta.stamp;
+  if (!is_active) {
     paste_latch_.clear();
-    answered_with_.clear();
+    message_.keys.release();
     changed = discard_selection();
   }
   if (can_use_terminal()) {
-    if (window.is_active()) claim_size();
-    auto modes = active_->terminal().lock()->term().mode();
+    if (is_active) claim_size();
+    auto modes = shown_->terminal().lock()->term().mode();
     if (any(modes & brindle_terminal::TermMode::ReportFocusInOut))
-      send_pane_command(
-          {FarCommand::Input{active_->key(), window.is_active() ? "\x1b[I" : "\x1b[O"}}, cx);
+      send({FarCommand::Input{shown_->key(), is_active ? "\x1b[I" : "\x1b[O"}}, cx);
   }
   if (changed) cx.notify();
 }

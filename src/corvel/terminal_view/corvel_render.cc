@@ -1,12 +1,14 @@
-// What is seen: a terminal, or a message in its place.
+// What is seen: the terminal, and what lies in front of it.
+#include <fmt/format.h>
+
 #include <cmath>
+#include <ranges>
 #include <utility>
 
 #include "corvel/appearance/appearance_menu.h"
 #include "corvel/screen/screen_canvas.h"
 #include "corvel/settings/caret_settings.h"
 #include "corvel/terminal_view/corvel.h"
-#include "corvel/terminal_view/message_screen.h"
 #include "vantor/elements/canvas.h"
 #include "vantor/elements/div.h"
 #include "vantor/platform/key_present.h"
@@ -33,53 +35,60 @@ static auto call(void (Corvel::*operation)(const Event&, vantor::Window&, Corvel
                                  Corvel::Context& cx) { (self.*operation)(event, window, cx); });
 }
 
-static auto call(void (Corvel::*operation)(vantor::Window&, Corvel::Context&),
-                 Corvel::Context& cx) {
-  return cx.listener([operation](Corvel& self, const auto&, vantor::Window& window,
-                                 Corvel::Context& cx) { (self.*operation)(window, cx); });
-}
+// ---- The window ----
 
 AnyElement Corvel::render(Window& window, Context& cx) {
-  if (pending_resume_ && !active_) return render_waiting("Возвращаемся в терминал…", window, cx);
-  if (notice_) return render_notice(window, cx);
-  auto* connecting = std::get_if<SlotState::Connecting>(&current_slot().state);
-  if (connecting && !active_) return render_waiting(connecting->status, window, cx);
-  return render_terminal(window, cx);
-}
-
-// ---- The terminal ----
-
-AnyElement Corvel::render_terminal(Window& window, Context& cx) {
-  size_grid(window, cx);
-  if (active_) {
-    active_->glass->note_seen();
-    view_->sync(*active_->terminal().lock());
-    tell_pane_that_it_was_seen();
-  }
-  auto colors = active_ ? view_->content.look.colors : headless::TerminalColors();
+  name_window(window);
   auto& root = div()
                    .id("corvel")
                    .size_full()
                    .relative()
                    .overflow_hidden()
-                   .bg(to_color(screen_colors(window.appearance(), colors).background))
                    .track_focus(focus_)
                    .on_key_down(call(&Corvel::on_key_down, cx))
                    .on_key_up(call(&Corvel::on_key_up, cx));
-  if (active_) {
-    listen_to_pointer(root, cx);
-    root.child(render_screen(cx));
+  const Layer* top = front();
+  if (!top || !top->fills_window()) render_terminal(root, window, cx);
+  for (Layer* layer : layers_ | std::views::reverse) {
+    if (layer->is_open()) root.child(layer->render(*this, window, cx));
+  }
+  if (!top || top->takes_text(*this)) {
+    auto take_text = [view = cx.entity(), focus = focus_](const Bounds& bounds, Window& window,
+                                                          App&) {
+      window.handle_input(focus, vantor::TextTarget(view, bounds));
+    };
+    root.child(vantor::canvas(take_text).size_full().absolute());
+  }
+  return root;
+}
+
+/// After the terminal that is shown, for as long as it is there.
+void Corvel::name_window(Window& window) {
+  bool is_there = shown_ && shown_->still_attached() && connections_.current().connected();
+  std::string_view source = is_there ? std::string_view(connections_.current().label) : "";
+  std::string_view pane = is_there ? std::string_view(shown_->row.title) : "";
+  if (title_.source == source && title_.pane == pane) return;
+  title_ = {std::string(source), std::string(pane)};
+  window.set_title(is_there ? fmt::format("{} · {} — ondrel-corvel", source, pane)
+                            : "ondrel-corvel");
+}
+
+// ---- The terminal ----
+
+void Corvel::render_terminal(vantor::Div& root, Window& window, Context& cx) {
+  size_grid(window, cx);
+  if (shown_) shown_.look_for_frame();
+  auto colors = shown_ ? shown_.screen().content.look.colors : headless::TerminalColors();
+  root.bg(to_color(screen_colors(window.appearance(), colors).background));
+  if (shown_) {
+    if (!front()) listen_to_pointer(root, cx);
+    root.child(render_screen(window, cx));
   } else {
     root.child(vantor::canvas([metrics = metrics_](const Bounds& bounds, Window& window, App&) {
                  paint_empty_terminal(metrics, bounds, window);
                }).size_full());
   }
-  if (!composition_.empty()) root.child(render_composition(window));
-  auto take_text = [view = cx.entity(), focus = focus_](const Bounds& bounds, Window& window,
-                                                        App&) {
-    window.handle_input(focus, vantor::TextTarget(view, bounds));
-  };
-  return root.child(vantor::canvas(take_text).size_full().absolute());
+  if (!front() && !composition_.is_empty()) root.child(render_composition(window));
 }
 
 void Corvel::listen_to_pointer(vantor::Div& root, Context& cx) {
@@ -97,13 +106,17 @@ void Corvel::listen_to_pointer(vantor::Div& root, Context& cx) {
       });
 }
 
-AnyElement Corvel::render_screen(Context& cx) const {
-  ScreenCanvas screen{
-      .metrics = metrics_, .view = view_, .smooth_caret = caret_motion(cx) == Motion::Smooth};
-  if (has_to_note_painted()) {
-    screen.painted = [view = cx.weak()](Window&, App& app) {
-      app.defer([view](App& app) {
-        (void)view.update(app, [](Corvel& self, Context& cx) { self.note_painted(cx); });
+AnyElement Corvel::render_screen(Window& window, Context& cx) const {
+  ScreenCanvas screen{.metrics = metrics_,
+                      .view = shown_.shared_screen(),
+                      .smooth_caret = caret_motion(cx) == Motion::Smooth};
+  bool answers_call = shown_->meta.stamp && is_looked_at(window);
+  if (can_use_terminal() && (recorder_ || answers_call || memory_.has_to_hear_of(shown_->key()))) {
+    screen.painted = [view = cx.weak(), answers_call](Window&, App& app) {
+      app.defer([view, answers_call](App& app) {
+        (void)view.update(app, [answers_call](Corvel& self, Context& cx) {
+          self.note_painted(answers_call, cx);
+        });
       });
     };
   }
@@ -119,7 +132,7 @@ AnyElement Corvel::render_screen(Context& cx) const {
 AnyElement Corvel::render_composition(const Window& window) const {
   vantor::Bounds place = caret_cell().value_or(Bounds());
   const vantor::Font& font = terminal_font(metrics_.face);
-  ScreenColors colors = screen_colors(window.appearance(), view_->content.look.colors);
+  ScreenColors colors = screen_colors(window.appearance(), shown_.screen().content.look.colors);
   return div()
       .absolute()
       .left(place.left())
@@ -132,7 +145,7 @@ AnyElement Corvel::render_composition(const Window& window) const {
       .line_height(place.size.height)
       .nowrap()
       .underline()
-      .child(composition_);
+      .child(composition_.text());
 }
 
 /// The room for the bars above and below the terminal, in logical pixels.
@@ -142,8 +155,8 @@ static constexpr float bottom_inset = 36;
 void Corvel::size_grid(Window& window, Context& cx) {
   CellMetrics metrics = cell_metrics(window, appearance_font_size(cx), top_inset, bottom_inset,
                                      terminal_face_setting(cx));
-  bool keeps_selection = metrics == metrics_ && can_use_terminal() && !open_request_.is_pending() &&
-                         composition_.empty() && window.is_focused(focus_);
+  bool keeps_selection = metrics == metrics_ && can_use_terminal() && !request_.is_pending() &&
+                         composition_.is_empty() && window.is_focused(focus_);
   if (!keeps_selection) discard_selection();
   metrics_ = metrics;
 
@@ -151,67 +164,25 @@ void Corvel::size_grid(Window& window, Context& cx) {
                           .cell_height = static_cast<uint32_t>(std::lround(metrics.row_pitch)),
                           .cols = metrics.cols,
                           .rows = metrics.rows};
-  if (pending_resume_ || metrics.is_empty() || sent_size_ == size) return;
-  if (offer_command({FarCommand::Resize{size}})) sent_size_ = size;
+  std::optional<headless::PaneSize>& sent = connections_.current().sent_size;
+  if (memory_.is_awaiting() || metrics.is_empty() || sent == size) return;
+  if (connections_.send({FarCommand::Resize{size}}) == Connections::Sent::Yes) sent = size;
 }
 
 // ---- After a frame ----
 
-bool Corvel::has_to_note_painted() const {
-  if (!can_use_terminal()) return false;
-  return recorder_ || active_->meta.stamp || has_to_remember();
+bool Corvel::is_looked_at(const Window& window) const {
+  return window.is_active() && window.is_focused(focus_) && !front() && shown_.is_at_live_bottom();
 }
 
-void Corvel::note_painted(Context& cx) {
+void Corvel::note_painted(bool answers_call, Context& cx) {
   if (!can_use_terminal()) return;
-  if (recorder_) recorder_->note_painted(view_->content.rows, active_->row.pane_id);
-  if (std::optional<uint64_t> stamp = std::exchange(active_->meta.stamp, std::nullopt))
-    offer_command({FarCommand::Receipt{*stamp, active_->key()}});
-  if (has_to_remember()) remember_active_terminal(cx);
-}
-
-// ---- Messages ----
-
-AnyElement Corvel::render_waiting(std::string_view text, Window& window, Context& cx) {
-  return message_screen(text, window)
-      .track_focus(focus_)
-      .on_key_down(call(&Corvel::on_message_key, cx))
-      .child(message_button("cancel-connection", "К серверам · Esc", window)
-                 .on_click(call(&Corvel::cancel_connection, cx)));
-}
-
-AnyElement Corvel::render_notice(Window& window, Context& cx) {
-  auto& screen = message_screen(*notice_, window)
-                     .track_focus(focus_)
-                     .on_key_down(call(&Corvel::on_message_key, cx))
-                     .child(message_button("new-terminal", "Новый терминал · Enter", window)
-                                .on_click(call(&Corvel::open_new_terminal, cx)));
-  if (can_reconnect() || (active_ && active_->still_attached())) {
-    screen.child(message_button("back-to-terminal", "К терминалу · Esc", window)
-                     .on_click(call(&Corvel::go_back_to_terminal, cx)));
+  if (recorder_) recorder_->note_painted(shown_.screen().content.rows, shown_->row.pane_id);
+  if (answers_call && shown_->meta.stamp) {
+    connections_.send({FarCommand::Receipt{*shown_->meta.stamp, shown_->key()}});
+    shown_->meta.stamp.reset();
   }
-  return screen;
-}
-
-/// Who is in the middle of typing when a message appears goes on for a moment. That was
-/// meant for the terminal before, and must not open another and run there.
-static constexpr std::chrono::milliseconds longest_typing_pause{600};
-
-void Corvel::on_message_key(const vantor::KeyPress& press, Window& window, Context& cx) {
-  const std::string& key = press.keystroke.key;
-  bool is_answer = !press.keystroke.modifiers.any() && (key == "enter" || key == "escape");
-  if (!is_answer) typed_at_ = cx.app().now();
-  if (!is_answer || press.is_held || cx.app().now() - typed_at_ < longest_typing_pause) return;
-  cx.app().stop_propagation();
-  answered_with_ = key;
-  bool waits = !notice_ || (pending_resume_ && !active_);
-  if (key == "enter") {
-    if (!waits) open_new_terminal(window, cx);
-  } else if (waits) {
-    cancel_connection(window, cx);
-  } else {
-    go_back_to_terminal(window, cx);
-  }
+  if (memory_.has_to_hear_of(shown_->key())) remember_painted_terminal(cx);
 }
 
 }  // namespace corvel

@@ -1,5 +1,4 @@
-// Stories of somebody who works in the terminal view. The test plays the user, and the worker of
-// the connection; the window exists only on paper.
+// Stories of somebody who works in the terminal view.
 #include "corvel/terminal_view/corvel.h"
 
 #include <fmt/format.h>
@@ -8,181 +7,25 @@
 
 #include <thread>
 
-#include "corvel/appearance/appearance_menu.h"
-#include "corvel/servers/pool_file.h"
-#include "headless/mux/testing/scripted_brain.h"
-#include "headless/session/snapshot.h"
-#include "headless/terminal/terminal_text.h"
+#include "corvel/terminal_view/testing/desk.h"
 #include "platform/desktop/keyboard.h"
-#include "testing/temp_folder.h"
-#include "vantor/elements/fake/shown_view.h"
 
 namespace corvel {
 namespace {
 
 using namespace std::chrono_literals;
-using headless::GlassPane;
-using headless::WakeSignal;
-
-/// A brain, and the worker that leads there, as the window meets them.
-struct Worker {
-  Worker() {
-    brain.say_hello();
-    auto mirror = std::make_shared<headless::SessionMirror>();
-    mirror->store(std::make_shared<headless::DecodedSnapshot>(headless::DecodedSnapshot{
-        .panes = {std::make_shared<headless::PaneInfo>(headless::PaneInfo{.pane_id = "p1"})}}));
-    connected = std::make_shared<ConnectedBrain>(
-        ConnectedBrain{.target = {headless::TerminalTarget::Local{}},
-                       .key = "local",
-                       .epoch = 1,
-                       .connection = brain.connect(),
-                       .session = std::move(mirror)});
-  }
-
-  WorkerHandle start() {
-    auto [sender, receiver] = base::channel<WorkerEvent>(base::unbounded);
-    events = std::move(sender);
-    return {std::make_shared<WorkerState>(), std::move(receiver)};
-  }
-  void attach() {
-    auto [command_sender, command_receiver] = base::channel<FarCommand>(base::unbounded);
-    auto [session_sender, session_receiver] = base::channel<SessionEvent>(base::unbounded);
-    commands = std::move(command_receiver);
-    session = std::move(session_sender);
-    events.send({WorkerEvent::Attached{"local", "Локально", "wss:local:main", connected,
-                                       std::move(command_sender), std::move(session_receiver)}});
-  }
-
-  ResumeBinding binding(std::string pane = "p1") const {
-    const auto& hello = connected->connection->server_hello();
-    return {.source = headless::LocalMux{},
-            .pinned = true,
-            .instance = hello.instance,
-            .uuid = hello.instance_uuid,
-            .boot = hello.boot_id,
-            .pane = std::move(pane)};
-  }
-
-  /// What the window asked for since the last time, a word for each.
-  std::string asked() {
-    std::string text;
-    while (auto command = commands.try_recv()) {
-      std::string word = std::visit(
-          []<class C>(const C& what) -> std::string {
-            if constexpr (std::is_same_v<C, FarCommand::Input>) return what.bytes;
-            if constexpr (std::is_same_v<C, FarCommand::Resize>)
-              return fmt::format("<{}x{}>", what.size.cols, what.size.rows);
-            if constexpr (std::is_same_v<C, FarCommand::Attach>) return "<new>";
-            if constexpr (std::is_same_v<C, FarCommand::Jump>)
-              return fmt::format("<jump {}>", static_cast<int>(what.to));
-            if constexpr (std::is_same_v<C, FarCommand::SwitchSession>)
-              return fmt::format("<walk {}>", what.step);
-            if constexpr (std::is_same_v<C, FarCommand::Receipt>)
-              return fmt::format("<seen {}>", what.stamp);
-            return "<other>";
-          },
-          command->what);
-      text += word;
-    }
-    return text;
-  }
-
-  headless::ScriptedBrain brain;
-  std::shared_ptr<ConnectedBrain> connected;
-  base::Sender<WorkerEvent> events;
-  base::Receiver<FarCommand> commands;
-  base::Sender<SessionEvent> session;
-};
-
-/// A pane of that brain, as large as the window wants it. Each is attached once.
-struct Pane {
-  static constexpr int columns = 129, rows = 27;
-
-  Pane(Worker& worker, std::string id, std::string_view screen)
-      : worker(worker), id(std::move(id)) {
-    glass->set_stream(worker.connected->connection, 2);
-    glass->apply_output(mux_proto::Snapshot{.cols = columns, .rows = rows, .bytes = screen});
-    glass->start_publishing();
-  }
-
-  void open(std::optional<uint64_t> request = {}) {
-    worker.session.send({SessionEvent::TerminalOpened{
-        request, ProjectedRow{.instance_uuid = "u", .pane_id = id, .title = title}, epoch, glass,
-        wake, worker.connected}});
-  }
-  void print(std::string_view bytes) {
-    glass->apply_output(mux_proto::Output{.offset = written, .bytes = bytes});
-    written += bytes.size();
-  }
-
-  Worker& worker;
-  const std::string id;
-  std::string title = "shell " + id;
-  uint64_t epoch = 1;
-  uint64_t written = 0;
-  std::shared_ptr<WakeSignal> wake = std::make_shared<WakeSignal>([this] {
-    worker.session.send({SessionEvent::TerminalChanged{}});
-    return true;
-  });
-  std::shared_ptr<GlassPane> glass = std::make_shared<GlassPane>(
-      headless::PaneIdentity{{worker.connected->target}, id, epoch}, columns, rows, wake);
-};
-
-struct Desk {
-  explicit Desk(std::optional<RememberedTerminal> remembered = {}) {
-    EXPECT_TRUE(add_to_pool(folder.path(), {headless::LocalMux{}, ""}));
-    install_appearance_and_keys(*app, folder.path());
-    vantor::WindowOptions options{.bounds = vantor::WindowBounds{.bounds = {{0, 0}, {940, 600}}}};
-    auto opened = open_window(*app, options, [&](vantor::Window& window, vantor::App& app) {
-      return app.create_entity<Corvel>(window,
-                                       Corvel::Start{.config_dir = folder.path(),
-                                                     .profile = take_start_locks(folder.path()),
-                                                     .remembered = std::move(remembered)});
-    });
-    EXPECT_TRUE(opened);
-    system = platform->windows[0];
-  }
-
-  /// Lets everything arrive, and draws what has changed.
-  void settle() {
-    for (int i = 0; i < 3; ++i) {
-      platform->fake_dispatcher->advance(20ms);
-      system->request_frame();
-    }
-  }
-  std::string seen() {
-    settle();
-    return describe(*system->last_scene, *system->atlas);
-  }
-
-  /// A key with the code that the system gives it.
-  void press(std::string_view keystroke, uint32_t code = 0, bool is_held = false) {
-    vantor::Keystroke key = vantor::Keystroke::parse(keystroke).value();
-    auto kind = code ? vantor::PlatformKey::Kind::VirtualKey : vantor::PlatformKey::Kind::None;
-    vantor::PlatformKeyScope scope({kind, code, key.modifiers});
-    if (system->input(vantor::KeyPress{.keystroke = key, .is_held = is_held}).propagate &&
-        key.key.size() == 1 && !key.modifiers.any())
-      type(key.key);
-  }
-  void release(std::string_view keystroke, uint32_t code = 0) {
-    vantor::Keystroke key = vantor::Keystroke::parse(keystroke).value();
-    vantor::PlatformKeyScope scope({vantor::PlatformKey::Kind::VirtualKey, code, {}});
-    system->input(vantor::KeyRelease{.keystroke = key});
-  }
-  void type(std::string_view text) {
-    settle();
-    ASSERT_TRUE(system->input_handler);
-    system->input_handler->insert_text(std::nullopt, text);
-  }
-
-  testing::TempFolder folder;
-  std::shared_ptr<vantor::FakePlatform> platform = std::make_shared<vantor::FakePlatform>();
-  std::shared_ptr<vantor::App> app = vantor::App::create(platform);
-  std::shared_ptr<vantor::FakeWindowState> system;
-};
-
 using ::testing::HasSubstr;
 using ::testing::Not;
+
+/// For what other threads tell.
+bool sees_soon(Desk& desk, std::string_view text) {
+  auto deadline = std::chrono::steady_clock::now() + 10s;
+  while (desk.seen().find(text) == std::string::npos) {
+    if (std::chrono::steady_clock::now() > deadline) return false;
+    std::this_thread::sleep_for(1ms);
+  }
+  return true;
+}
 
 TEST(Corvel, ComesBackToTheTerminalThatWasLeft) {
   Worker worker;
@@ -205,21 +48,6 @@ TEST(Corvel, ComesBackToTheTerminalThatWasLeft) {
   desk.platform->fake_dispatcher->advance(20s);
   EXPECT_THAT(desk.seen(), HasSubstr("user@host:~$"));
 }
-
-/// A window with a terminal that somebody works in.
-struct Terminal {
-  Terminal() {
-    worker.attach();
-    desk.settle();
-    pane.open();
-    desk.settle();
-    worker.asked();
-  }
-
-  Worker worker;
-  Desk desk{RememberedTerminal{worker.binding(), worker.start()}};
-  Pane pane{worker, "p1", "$ "};
-};
 
 TEST(Corvel, KeysAndTextReachTheProgramInTheirOrder) {
   Terminal terminal;
@@ -435,15 +263,59 @@ TEST(Corvel, ALostConnectionIsOpenedAgain) {
   desk.press("x");
   terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
   EXPECT_THAT(desk.seen(), HasSubstr("Связь с локальным mux потеряна"));
+  EXPECT_EQ(desk.system->title, "ondrel-corvel");
   desk.platform->fake_dispatcher->advance(1s);
 
   // Nothing answers under this name, which is tried on a thread of its own.
   desk.press("enter", platform::VK_RETURN);
-  auto deadline = std::chrono::steady_clock::now() + 10s;
-  while (desk.seen().find("Не запущен") == std::string::npos) {
-    ASSERT_LT(std::chrono::steady_clock::now(), deadline) << desk.seen();
-    std::this_thread::sleep_for(1ms);
-  }
+  EXPECT_TRUE(sees_soon(desk, "Не запущен")) << desk.seen();
+}
+
+TEST(Corvel, WhoeverLosesInputWithAConnectionReadsSo) {
+  Terminal terminal;
+  Desk& desk = terminal.desk;
+  terminal.worker.connected->connection->mark_lost("the brain was killed");
+  terminal.worker.events.send({WorkerEvent::Failed{"потеряна"}});
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Последний ввод"))) << "nothing was typed";
+  desk.press("x");
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Последний ввод"))) << "that was for nobody";
+
+  Terminal busy;
+  busy.worker.connected->connection->mark_lost("the brain was killed");
+  busy.desk.press("x");
+  busy.worker.events.send({WorkerEvent::Failed{"потеряна", std::move(busy.worker.commands)}});
+  constexpr char lost[] = "потеряна. Последний ввод мог не дойти.";
+  EXPECT_THAT(busy.desk.seen(), HasSubstr(lost));
+  busy.desk.platform->fake_dispatcher->advance(1s);
+  busy.desk.press("escape", platform::VK_ESCAPE);
+  EXPECT_TRUE(sees_soon(busy.desk, "Выберите сервер. Последний ввод мог не дойти."))
+      << busy.desk.seen();
+}
+
+TEST(Corvel, ATerminalThatIsOnItsWayIsTypedIntoAlready) {
+  Worker worker;
+  Desk desk(RememberedTerminal{worker.binding(), worker.start()});
+  desk.press("l");
+  desk.press("s");
+  desk.press("enter", platform::VK_RETURN);
+  worker.attach();
+  worker.session.send({SessionEvent::ShowError{"no matter"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Возвращаемся в терминал…"));
+  Pane pane(worker, "p1", "$ ");
+  pane.open();
+  EXPECT_THAT(desk.seen(), HasSubstr("$"));
+  EXPECT_THAT(worker.asked(), ::testing::StartsWith("ls\r"));
+}
+
+TEST(Corvel, ANewTerminalComesFromThisMachineWhenAnotherCannotBeReached) {
+  Worker worker;
+  ResumeBinding far = worker.binding();
+  far.source = headless::FarSsh{"route"};
+  Desk desk(RememberedTerminal{far, worker.start()});
+  worker.events.send({WorkerEvent::Failed{"unreachable"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Не удалось восстановить"));
+  desk.press("enter", platform::VK_RETURN);
+  EXPECT_TRUE(sees_soon(desk, "Не запущен")) << desk.seen();
 }
 
 TEST(Corvel, ATerminalThatIsNotTheOneThatWasLeftIsNotShown) {
@@ -464,6 +336,7 @@ TEST(Corvel, ThePaneThatIsShownIsTheOneToComeBackTo) {
   Terminal terminal;
   Desk& desk = terminal.desk;
   auto remembered = [&] {
+    desk.profile->writer.wait();
     StateStore store(last_active_path(desk.folder.path()));
     auto doc = store.load<headless::LastActive>();
     auto* exact = doc && *doc ? std::get_if<headless::ExactTerminal>(&(*doc)->value) : nullptr;
@@ -499,12 +372,40 @@ TEST(Corvel, TheWheelScrollsTheHistoryAndTypingComesBack) {
 
 TEST(Corvel, APaneThatCallsForTheUserHearsThatItWasSeen) {
   Terminal terminal;
-  terminal.worker.session.send(
-      {SessionEvent::PaneMetaChanged{{.stamp = 7}, {1, {"local", "u", "p1"}}}});
-  terminal.desk.settle();
+  Desk& desk = terminal.desk;
+  auto call = [&](uint64_t stamp) {
+    terminal.worker.session.send(
+        {SessionEvent::PaneMetaChanged{{.stamp = stamp}, {1, {"local", "u", "p1"}}}});
+    desk.settle();
+  };
+  call(7);
   EXPECT_EQ(terminal.worker.asked(), "<seen 7>");
-  terminal.desk.settle();
+  desk.settle();
   EXPECT_EQ(terminal.worker.asked(), "");
+
+  auto activate = [&](bool is_active) {
+    desk.system->is_active = is_active;
+    desk.system->callbacks->on_active_status_change(is_active);
+    desk.settle();
+  };
+  activate(false);
+  call(8);
+  EXPECT_EQ(terminal.worker.asked(), "") << "the user is in another window";
+  activate(true);
+  EXPECT_EQ(terminal.worker.asked(), "<seen 8>");
+
+  for (int i = 0; i < 60; ++i) terminal.pane.print("line\r\n");
+  desk.settle();
+  auto scroll = [&](float lines) {
+    desk.system->input(vantor::WheelScroll{
+        .position = {100, 100}, .delta = {vantor::ScrollDelta::Unit::Lines, {0, lines}}});
+  };
+  scroll(25);
+  call(9);
+  EXPECT_EQ(terminal.worker.asked(), "") << "the user reads something older";
+  scroll(-25);
+  desk.settle();
+  EXPECT_EQ(terminal.worker.asked(), "<seen 9>");
 }
 
 TEST(Corvel, FollowsTheDesktopIntoTheDark) {

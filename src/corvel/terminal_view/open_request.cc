@@ -1,6 +1,9 @@
 #include "corvel/terminal_view/open_request.h"
 
+#include <iterator>
 #include <utility>
+
+#include "headless/mux/resend_store.h"
 
 namespace corvel {
 
@@ -18,22 +21,46 @@ std::optional<int64_t> step_of(const InputItem& item) {
 }  // namespace
 
 uint64_t OpenRequest::begin() {
-  awaited_ = ++last_;
-  return last_;
+  awaited_ = Awaited::Answer;
+  return ++last_;
 }
 
 void OpenRequest::begin_new_terminal() {
   clear();
-  awaited_ = new_terminal;
+  awaited_ = Awaited::NewTerminal;
+}
+
+void OpenRequest::begin_return(vantor::Instant now) {
+  if (is_pending()) return;
+  awaited_ = Awaited::Return;
+  broken_at_ = now;
+}
+
+bool OpenRequest::matches(std::optional<uint64_t> answer) const {
+  return answer ? awaited_ == Awaited::Answer && *answer == last_ : awaits_new_terminal();
+}
+
+void OpenRequest::finish() {
+  awaited_ = Awaited::Nothing;
+  is_unconfirmed_ = false;
 }
 
 void OpenRequest::clear() {
-  awaited_.reset();
+  finish();
   queue_.clear();
 }
 
+void OpenRequest::drop_old_input(vantor::Instant now) {
+  if (now - broken_at_ >= headless::ResendStore::lifetime) clear();
+}
+
+void OpenRequest::put_first(std::vector<InputItem> items) {
+  queue_.insert(queue_.begin(), std::make_move_iterator(items.begin()),
+                std::make_move_iterator(items.end()));
+}
+
 std::optional<InputItem> OpenRequest::take_next() {
-  while (!awaited_ && !queue_.empty()) {
+  while (!is_pending() && !queue_.empty()) {
     if (!step_of(queue_.front())) {
       InputItem item = std::move(queue_.front());
       queue_.pop_front();

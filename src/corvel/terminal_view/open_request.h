@@ -1,17 +1,19 @@
 // What the user does while the window waits for another pane. It was meant for that pane, so it
 // waits too:
 //
-//   input.take_input(TypedInput{"ls\r"})  ->  open_request.queue(...)
-//   the pane arrives                                ->  open_request.finish(), then take_next()
+//   corvel.take_input(TypedInput{"ls\r"})  ->  request.queue(...)
+//   the pane arrives                       ->  request.finish(), then take_next()
 #pragma once
 #include <cstdint>
 #include <deque>
 #include <optional>
 #include <string>
 #include <variant>
+#include <vector>
 
 #include "corvel/backend/far_command.h"
 #include "corvel/screen/key_bytes.h"
+#include "vantor/platform/dispatcher.h"
 
 namespace corvel {
 
@@ -45,27 +47,39 @@ class OpenRequest {
   uint64_t begin();
   /// A new terminal, which comes without a number.
   void begin_new_terminal();
+  /// The pane that was shown may come back on another connection, if nothing else is waited for.
+  void begin_return(vantor::Instant now);
 
-  bool is_pending() const { return awaited_.has_value(); }
-  bool awaits_new_terminal() const { return awaited_ == new_terminal; }
-  bool matches(std::optional<uint64_t> answer) const {
-    return awaited_ && *awaited_ == answer.value_or(new_terminal);
-  }
+  bool is_pending() const { return awaited_ != Awaited::Nothing; }
+  bool awaits_new_terminal() const { return awaited_ == Awaited::NewTerminal; }
+  bool awaits_return() const { return awaited_ == Awaited::Return; }
+  bool matches(std::optional<uint64_t> answer) const;
 
   /// The pane is here: what waited can be had by take_next().
-  void finish() { awaited_.reset(); }
+  void finish();
   /// It won't come, and what was meant for it goes.
   void clear();
 
   void queue(InputItem item) { queue_.push_back(std::move(item)); }
+  /// Comes before all that is queued: it was typed earlier, and the connection broke.
+  void put_first(std::vector<InputItem> items);
+  /// Something was typed that the pane may never have got.
+  void note_unconfirmed() { is_unconfirmed_ = true; }
+  /// Would something typed be lost if the pane didn't come?
+  bool holds_input() const { return is_unconfirmed_ || !queue_.empty(); }
+  /// A command that was typed long ago must not run when somebody goes back to the pane.
+  void drop_old_input(vantor::Instant now);
+
   /// None while a pane is awaited. Steps that follow each other are one walk.
   std::optional<InputItem> take_next();
 
  private:
-  static constexpr uint64_t new_terminal = 0;
+  enum class Awaited : uint8_t { Nothing, Answer, NewTerminal, Return };
 
+  Awaited awaited_ = Awaited::Nothing;
   uint64_t last_ = 0;
-  std::optional<uint64_t> awaited_;
+  vantor::Instant broken_at_;
+  bool is_unconfirmed_ = false;
   std::deque<InputItem> queue_;
 };
 

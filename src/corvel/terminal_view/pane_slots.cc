@@ -11,6 +11,7 @@ void PaneSlot::reset() {
   session_events = {};
   worker_events = {};
   worker.reset();
+  sent_size.reset();
   state = SlotState::Idle{};
 }
 

@@ -41,6 +41,8 @@ struct PaneSlot {
 
   std::variant<SlotState::Idle, SlotState::Connecting, SlotState::Connected, SlotState::Failed>
       state;
+  /// The terminal's size as the worker knows it.
+  std::optional<headless::PaneSize> sent_size;
   std::optional<WorkerHandle> worker;
   // Bring the worker's events to the window.
   vantor::TaskHandle<void> worker_events;

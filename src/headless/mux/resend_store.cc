@@ -144,6 +144,14 @@ void ResendStore::clear_upgrade(std::string_view pane) {
   of.end_upgrade();
 }
 
+bool ResendStore::is_unconfirmed(std::string_view pane) const {
+  std::lock_guard lock(lock_);
+  auto found = entries_.find(pane);
+  if (found == entries_.end()) return false;
+  const ResendEntry& of = found->second;
+  return !of.queue.empty() || of.dropped != 0 || of.given_up != 0;
+}
+
 bool ResendStore::in_upgrade_window(std::string_view pane, base::Instant now) const {
   std::lock_guard lock(lock_);
   auto found = entries_.find(pane);

@@ -53,6 +53,8 @@ class ResendStore {
   void mark_broken(std::string_view pane);
   /// The pane is back.
   void clear_upgrade(std::string_view pane);
+  /// Has something been typed that the brain never confirmed?
+  bool is_unconfirmed(std::string_view pane) const;
   /// Will input that can't be written now be sent when the pane is opened again?
   bool in_upgrade_window(std::string_view pane, base::Instant now) const;
 

@@ -28,6 +28,7 @@ TEST(ResendStore, OnlyAnUpgradeMakesInputGoAgain) {
 
   store.acknowledge("p1", 1);
   store.forget("p1", 3);
+  EXPECT_TRUE(store.is_unconfirmed("p1"));
   store.mark_upgrade("p1", start);
   EXPECT_TRUE(store.in_upgrade_window("p1", start + seconds(9)));
   EXPECT_FALSE(store.in_upgrade_window("p1", start + seconds(10)));
@@ -40,6 +41,7 @@ TEST(ResendStore, OnlyAnUpgradeMakesInputGoAgain) {
   store.mark_broken("p1");
   EXPECT_EQ(take(store), "24");
   store.acknowledge("p1", 4);
+  EXPECT_FALSE(store.is_unconfirmed("p1"));
   store.clear_upgrade("p1");
   EXPECT_EQ(take(store), "");
 }

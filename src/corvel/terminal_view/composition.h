@@ -1,0 +1,29 @@
+// What an input method is still composing. The system counts it in UTF-16.
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "vantor/platform/text_input.h"
+
+namespace corvel {
+
+class Composition {
+ public:
+  const std::string& text() const { return text_; }
+  bool is_empty() const { return text_.empty(); }
+
+  void set(std::string_view text) { text_ = text; }
+  /// Returns whether there was any.
+  bool clear();
+
+  /// None where nothing is being composed.
+  std::optional<vantor::Utf16Range> range() const;
+  /// What there is of the range.
+  std::string text_for_range(vantor::Utf16Range range) const;
+
+ private:
+  std::string text_;
+};
+
+}  // namespace corvel

@@ -1,0 +1,52 @@
+#include "corvel/terminal_view/connections.h"
+
+#include <gtest/gtest.h>
+
+#include "corvel/terminal_view/testing/desk.h"
+
+namespace corvel {
+namespace {
+
+using headless::FarSsh;
+using headless::LocalMux;
+
+TEST(Connections, NewTerminalsComeFromThisMachine) {
+  testing::TempFolder folder;
+  ASSERT_TRUE(add_to_pool(folder.path(), {FarSsh{"route"}, "Far"}));
+  ASSERT_TRUE(add_to_pool(folder.path(), {LocalMux{"work"}, ""}));
+  Connections fresh(folder.path(), {});
+  EXPECT_EQ(fresh.current().source, SourceKind(LocalMux{"work"}));
+
+  Connections connections(folder.path(), FarSsh{"route"});
+  PaneSlot& far = connections.current();
+  EXPECT_EQ(far.label, "Far");
+  connections.choose_for_new_terminal();
+  EXPECT_EQ(connections.current().source, SourceKind(LocalMux{"work"}));
+  EXPECT_FALSE(connections.is_current(far));
+}
+
+TEST(Connections, ACommandThatNobodyTakesIsLeftAsItWas) {
+  using Sent = Connections::Sent;
+  Connections connections({}, {});
+  PaneSlot& slot = connections.current();
+  FarCommand command{FarCommand::Input{{}, "ls"}};
+  EXPECT_EQ(connections.send(std::move(command)), Sent::NotConnected);
+
+  Worker worker;
+  base::Receiver<WorkerEvent> events = connections.follow(slot, worker.start());
+  worker.attach();
+  base::Receiver<SessionEvent> session =
+      connections.attach(slot, std::get<WorkerEvent::Attached>(std::move(events.recv()->what)));
+  EXPECT_EQ(connections.send(FarCommand(FarCommand::Input{{}, "cd;"})), Sent::Yes);
+  EXPECT_EQ(worker.asked(), "cd;");
+  worker.commands.close();
+  EXPECT_EQ(connections.send(std::move(command)), Sent::Refused);
+  EXPECT_EQ(std::get<FarCommand::Input>(command.what).bytes, "ls");
+
+  connections.fail(slot, "gone");
+  EXPECT_EQ(connections.send(std::move(command)), Sent::NotConnected);
+  EXPECT_EQ(std::get<FarCommand::Input>(command.what).bytes, "ls");
+}
+
+}  // namespace
+}  // namespace corvel

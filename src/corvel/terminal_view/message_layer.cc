@@ -1,0 +1,57 @@
+#include "corvel/terminal_view/message_layer.h"
+
+#include <fmt/format.h>
+
+#include "corvel/terminal_view/corvel.h"
+#include "corvel/terminal_view/message_screen.h"
+
+namespace corvel {
+
+/// A button's listener that calls one of the window's operations.
+static auto call(void (Corvel::*operation)(vantor::Window&, Corvel::Context&),
+                 Corvel::Context& cx) {
+  return cx.listener([operation](Corvel& self, const auto&, vantor::Window& window,
+                                 Corvel::Context& cx) { (self.*operation)(window, cx); });
+}
+
+vantor::AnyElement MessageLayer::render(Corvel& corvel, Window& window, Context& cx) {
+  if (is_waiting()) {
+    return message_screen(message_->text, window)
+        .child(message_button("cancel-connection", "К серверам · Esc", window)
+                   .on_click(call(&Corvel::cancel_connection, cx)));
+  }
+  auto& screen = message_screen(corvel.with_lost_input(message_->text), window)
+                     .child(message_button("new-terminal", "Новый терминал · Enter", window)
+                                .on_click(call(&Corvel::open_new_terminal, cx)));
+  if (corvel.can_go_back()) {
+    screen.child(message_button("back-to-terminal", "К терминалу · Esc", window)
+                     .on_click(call(&Corvel::go_back_to_terminal, cx)));
+  }
+  return screen;
+}
+
+Layer::KeyUse MessageLayer::press(const vantor::KeyPress& key, Corvel& corvel, Window& window,
+                                  Context& cx) {
+  AnswerKeys::Meaning meaning = keys.press(key, message_->kind, cx.app().now());
+  passes_text_ = meaning == AnswerKeys::Meaning::ForTerminal;
+  if (passes_text_) return KeyUse::ForTerminal;
+  if (meaning == AnswerKeys::Meaning::Nothing) return KeyUse::Done;
+  if (key.keystroke.key == "enter") {
+    corvel.open_new_terminal(window, cx);
+  } else if (is_waiting()) {
+    corvel.cancel_connection(window, cx);
+  } else {
+    corvel.go_back_to_terminal(window, cx);
+  }
+  return KeyUse::Done;
+}
+
+bool MessageLayer::takes_text(const Corvel& corvel) const {
+  return corvel.awaits_pane();
+}
+
+void MessageLayer::insert_text(std::string text, Corvel& corvel, Window&, Context& cx) {
+  if (passes_text_) corvel.take_input(TypedInput{std::move(text)}, cx);
+}
+
+}  // namespace corvel

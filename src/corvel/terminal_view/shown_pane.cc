@@ -1,0 +1,47 @@
+#include "corvel/terminal_view/shown_pane.h"
+
+#include <utility>
+
+namespace corvel {
+
+void ShownPane::show(ActivePane pane) {
+  if (pane_ && pane_->glass == pane.glass) {
+    pane.meta = pane_->meta;
+  } else {
+    std::shared_ptr<ScreenViewState> screen = history_.take(pane.glass);
+    if (pane_) history_.keep(pane_->glass, std::move(screen_));
+    screen_ = std::move(screen);
+    // What its program copied while nobody looked is old by now.
+    (void)pane.terminal().events().take_clipboard();
+  }
+  pane_ = std::move(pane);
+}
+
+bool ShownPane::is_at_live_bottom() const {
+  return pane_->terminal().display_offset() == 0;
+}
+
+/// A pane that prints without end is looked at once for each frame, and not for each piece of
+/// its output: it only hears that it was seen when the frame is made.
+ShownPane::News ShownPane::look(Look when) {
+  pane_->glass->note_seen();
+  News news{.changes = pane_->glass->take_changes()};
+  news.is_other_screen =
+      (news.changes || when == Look::Always) && screen_->sync(*pane_->terminal().lock());
+  seen_by_next_frame_ = true;
+  if (!news.is_other_screen) tell_that_it_was_seen();
+  return news;
+}
+
+void ShownPane::look_for_frame() {
+  pane_->glass->note_seen();
+  screen_->sync(*pane_->terminal().lock());
+  tell_that_it_was_seen();
+}
+
+void ShownPane::tell_that_it_was_seen() {
+  if (std::exchange(seen_by_next_frame_, false))
+    pane_->wake->fire(headless::WakeSignal::Side::View);
+}
+
+}  // namespace corvel

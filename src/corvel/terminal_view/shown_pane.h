@@ -1,0 +1,51 @@
+// The pane that the window shows, and its screen as it is drawn. Main thread only.
+#pragma once
+#include <memory>
+#include <optional>
+
+#include "corvel/screen/screen_view_state.h"
+#include "corvel/terminal_view/active_pane.h"
+#include "corvel/terminal_view/screen_history.h"
+
+namespace corvel {
+
+/// Used like a pointer to the pane; null where there is none.
+class ShownPane {
+ public:
+  explicit operator bool() const { return pane_.has_value(); }
+  ActivePane* operator->() { return &*pane_; }
+  const ActivePane* operator->() const { return &*pane_; }
+
+  /// Takes the place of the pane before, whose screen is kept for a while.
+  void show(ActivePane pane);
+  void clear() { pane_.reset(); }
+
+  ScreenViewState& screen() const { return *screen_; }
+  /// For the canvas that paints it.
+  const std::shared_ptr<ScreenViewState>& shared_screen() const { return screen_; }
+  /// The user sees what the program prints now, and not the history.
+  bool is_at_live_bottom() const;
+
+  struct News {
+    /// There is something to draw.
+    bool is_other_screen = false;
+    /// None where nothing has happened.
+    std::optional<headless::PaneChanges> changes;
+  };
+  enum class Look { IfChanged, Always };
+  /// Takes over what the pane has become.
+  News look(Look when);
+  /// The same for a frame that is being made.
+  void look_for_frame();
+
+ private:
+  void tell_that_it_was_seen();
+
+  std::optional<ActivePane> pane_;
+  std::shared_ptr<ScreenViewState> screen_ = std::make_shared<ScreenViewState>();
+  ScreenHistory history_;
+  /// The pane's changes are in the next frame: it need not tell of more before that.
+  bool seen_by_next_frame_ = false;
+};
+
+}  // namespace corvel

@@ -1,0 +1,56 @@
+#include "corvel/terminal_view/terminal_memory.h"
+
+#include <utility>
+
+#include "corvel/profile/warn.h"
+
+namespace corvel {
+
+bool TerminalMemory::is_awaited(const ConnectedBrain& brain) const {
+  return awaited_ && matches_live_session(*awaited_, brain);
+}
+
+bool TerminalMemory::is_awaited(const ActivePane& pane) const {
+  return is_awaited(*pane.brain) && awaited_->pane == pane.row.pane_id;
+}
+
+bool TerminalMemory::has_to_hear_of(const ActivePaneKey& pane) const {
+  return awaited_ || !last_ || last_->pane != pane;
+}
+
+bool TerminalMemory::note_painted(Shown shown, const std::vector<headless::PoolEntry>& pool) {
+  if (!awaited_) {
+    save(shown.terminal);
+  } else if (!matches_entry(*awaited_, shown.terminal, pool)) {
+    return false;
+  }
+  awaited_.reset();
+  last_ = std::move(shown);
+  return true;
+}
+
+void TerminalMemory::forget() {
+  awaited_.reset();
+  last_.reset();
+}
+
+base::Receiver<bool> TerminalMemory::save(headless::LastActive what) {
+  auto [answer, is_saved] = base::channel<bool>(1);
+  if (!profile_) {
+    answer.send(true);  // there is nothing to keep it for
+    return std::move(is_saved);
+  }
+  profile_->writer.write([answer = std::move(answer), what = std::move(what), newest = newest_,
+                          number = ++*newest_, store = &profile_->last_active] {
+    bool is_done = *newest != number;
+    if (!is_done) {
+      store->claim_or_warn();
+      is_done = store->save_checked(what).has_value();
+      if (!is_done) warn("could not remember the active terminal");
+    }
+    answer.send(bool(is_done));
+  });
+  return std::move(is_saved);
+}
+
+}  // namespace corvel

@@ -1,0 +1,61 @@
+// Which terminal the next start opens, and which one this window comes back to.
+//
+// A terminal that is being restored is only believed once its first screen was painted and it
+// turned out to be the one that was left. From then on every pane that is shown is remembered.
+#pragma once
+#include <atomic>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/channel.h"
+#include "corvel/backend/resume_binding.h"
+#include "corvel/profile/profile_state.h"
+#include "corvel/terminal_view/active_pane.h"
+
+namespace corvel {
+
+/// Main thread only. What it saves is written on another.
+class TerminalMemory {
+ public:
+  /// Null keeps nothing for the next start.
+  explicit TerminalMemory(std::shared_ptr<ProfileState> profile) : profile_(std::move(profile)) {}
+
+  // ---- Coming back ----
+
+  void await(ResumeBinding terminal) { awaited_ = std::move(terminal); }
+  bool is_awaiting() const { return awaited_.has_value(); }
+  /// Is it still there, as far as this brain knows?
+  bool is_awaited(const ConnectedBrain& brain) const;
+  bool is_awaited(const ActivePane& pane) const;
+
+  // ---- What was shown ----
+
+  /// The terminal that was painted last, for when its connection breaks.
+  struct Shown {
+    ActivePaneKey pane;
+    ResumeBinding terminal;
+  };
+  const std::optional<Shown>& last() const { return last_; }
+  /// Has a painted pane anything new for the memory?
+  bool has_to_hear_of(const ActivePaneKey& pane) const;
+  /// The pane was painted. False when it is not the one that was awaited, or when `pool` no
+  /// longer has its connection.
+  bool note_painted(Shown shown, const std::vector<headless::PoolEntry>& pool);
+  /// In this window. The next start still knows.
+  void forget();
+
+  /// The next start opens no terminal. The answer tells whether that could be kept.
+  base::Receiver<bool> save_servers_list() { return save(headless::ServersList()); }
+
+ private:
+  base::Receiver<bool> save(headless::LastActive what);
+
+  const std::shared_ptr<ProfileState> profile_;
+  std::optional<ResumeBinding> awaited_;
+  std::optional<Shown> last_;
+  /// Counts what was to be saved: only the newest needs the disk.
+  const std::shared_ptr<std::atomic<uint64_t>> newest_ = std::make_shared<std::atomic<uint64_t>>();
+};
+
+}  // namespace corvel

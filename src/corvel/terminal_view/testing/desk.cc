@@ -1,0 +1,160 @@
+#include "corvel/terminal_view/testing/desk.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <utility>
+
+#include "corvel/appearance/appearance_menu.h"
+#include "corvel/servers/pool_file.h"
+#include "headless/session/snapshot.h"
+
+namespace corvel {
+
+using namespace std::chrono_literals;
+
+// ---- The worker ----
+
+Worker::Worker() {
+  brain.say_hello();
+  auto mirror = std::make_shared<headless::SessionMirror>();
+  mirror->store(std::make_shared<headless::DecodedSnapshot>(headless::DecodedSnapshot{
+      .panes = {std::make_shared<headless::PaneInfo>(headless::PaneInfo{.pane_id = "p1"})}}));
+  connected = std::make_shared<ConnectedBrain>(
+      ConnectedBrain{.target = {headless::TerminalTarget::Local{}},
+                     .key = "local",
+                     .epoch = 1,
+                     .connection = brain.connect(),
+                     .resend = std::make_shared<headless::ResendStore>(),
+                     .session = std::move(mirror)});
+  std::tie(session, session_events_) = base::channel<SessionEvent>(base::unbounded);
+}
+
+WorkerHandle Worker::start() {
+  auto [sender, receiver] = base::channel<WorkerEvent>(base::unbounded);
+  events = std::move(sender);
+  return {std::make_shared<WorkerState>(), std::move(receiver)};
+}
+
+void Worker::attach() {
+  auto [sender, receiver] = base::channel<FarCommand>(base::unbounded);
+  commands = std::move(receiver);
+  events.send({WorkerEvent::Attached{"local", "Локально", "wss:local:main", connected,
+                                     std::move(sender), std::move(session_events_)}});
+}
+
+ResumeBinding Worker::binding(std::string pane) const {
+  const auto& hello = connected->connection->server_hello();
+  return {.source = headless::LocalMux{},
+          .pinned = true,
+          .instance = hello.instance,
+          .uuid = hello.instance_uuid,
+          .boot = hello.boot_id,
+          .pane = std::move(pane)};
+}
+
+std::string Worker::asked() {
+  std::string text;
+  while (auto command = commands.try_recv()) {
+    text += std::visit(
+        []<class C>(const C& what) -> std::string {
+          if constexpr (std::is_same_v<C, FarCommand::Input>) return what.bytes;
+          if constexpr (std::is_same_v<C, FarCommand::Resize>)
+            return fmt::format("<{}x{}>", what.size.cols, what.size.rows);
+          if constexpr (std::is_same_v<C, FarCommand::Attach>) return "<new>";
+          if constexpr (std::is_same_v<C, FarCommand::Jump>)
+            return fmt::format("<jump {}>", static_cast<int>(what.to));
+          if constexpr (std::is_same_v<C, FarCommand::SwitchSession>)
+            return fmt::format("<walk {}>", what.step);
+          if constexpr (std::is_same_v<C, FarCommand::Receipt>)
+            return fmt::format("<seen {}>", what.stamp);
+          return "<other>";
+        },
+        command->what);
+  }
+  return text;
+}
+
+// ---- A pane ----
+
+Pane::Pane(Worker& worker, std::string id, std::string_view screen)
+    : worker(worker), id(std::move(id)) {
+  glass->set_stream(worker.connected->connection, 2);
+  glass->apply_output(mux_proto::Snapshot{.cols = columns, .rows = rows, .bytes = screen});
+  glass->start_publishing();
+}
+
+void Pane::open(std::optional<uint64_t> request) {
+  worker.session.send({SessionEvent::TerminalOpened{
+      request, ProjectedRow{.instance_uuid = "u", .pane_id = id, .title = title}, epoch, glass,
+      wake, worker.connected}});
+}
+
+void Pane::print(std::string_view bytes) {
+  glass->apply_output(mux_proto::Output{.offset = written, .bytes = bytes});
+  written += bytes.size();
+}
+
+// ---- The user ----
+
+Desk::Desk(std::optional<RememberedTerminal> remembered) {
+  // No brain of the user's may answer: nobody has this name.
+  static const int instance = ::setenv("ONDREL_MUX_INSTANCE", "nobody-at-this-desk", 1);
+  EXPECT_EQ(instance, 0);
+  EXPECT_TRUE(add_to_pool(folder.path(), {headless::LocalMux{}, ""}));
+  profile = take_start_locks(folder.path());
+  install_appearance_and_keys(*app, folder.path());
+  vantor::WindowOptions options{.bounds = vantor::WindowBounds{.bounds = {{0, 0}, {940, 600}}}};
+  auto opened = open_window(*app, options, [&](vantor::Window& window, vantor::App& app) {
+    return app.create_entity<Corvel>(window, Corvel::Start{.config_dir = folder.path(),
+                                                           .profile = profile,
+                                                           .remembered = std::move(remembered)});
+  });
+  EXPECT_TRUE(opened);
+  system = platform->windows[0];
+}
+
+void Desk::settle() {
+  for (int i = 0; i < 3; ++i) {
+    platform->fake_dispatcher->advance(20ms);
+    system->request_frame();
+  }
+}
+
+std::string Desk::seen() {
+  settle();
+  return describe(*system->last_scene, *system->atlas);
+}
+
+void Desk::press(std::string_view keystroke, uint32_t code, bool is_held) {
+  vantor::Keystroke key = vantor::Keystroke::parse(keystroke).value();
+  auto kind = code ? vantor::PlatformKey::Kind::VirtualKey : vantor::PlatformKey::Kind::None;
+  vantor::PlatformKeyScope scope({kind, code, key.modifiers});
+  bool is_typed = key.key.size() == 1 && !key.modifiers.any();
+  if (system->input(vantor::KeyPress{.keystroke = key, .is_held = is_held}).propagate && is_typed)
+    type(key.key);
+}
+
+void Desk::release(std::string_view keystroke, uint32_t code) {
+  vantor::Keystroke key = vantor::Keystroke::parse(keystroke).value();
+  vantor::PlatformKeyScope scope({vantor::PlatformKey::Kind::VirtualKey, code, {}});
+  system->input(vantor::KeyRelease{.keystroke = key});
+}
+
+void Desk::type(std::string_view text) {
+  settle();
+  ASSERT_TRUE(system->input_handler);
+  system->input_handler->insert_text(std::nullopt, text);
+}
+
+Terminal::Terminal() {
+  worker.attach();
+  desk.settle();
+  pane.open();
+  desk.settle();
+  worker.asked();
+}
+
+}  // namespace corvel

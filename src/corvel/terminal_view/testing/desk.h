@@ -1,0 +1,95 @@
+// Somebody who works in a terminal view. The test plays the user, the worker of the connection
+// and the programs in the panes; the window exists only on paper.
+//
+//   Terminal terminal;
+//   terminal.desk.press("a");
+//   EXPECT_EQ(terminal.worker.asked(), "a");
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "corvel/terminal_view/corvel.h"
+#include "headless/mux/testing/scripted_brain.h"
+#include "headless/terminal/glass_pane.h"
+#include "testing/temp_folder.h"
+#include "vantor/elements/fake/shown_view.h"
+
+namespace corvel {
+
+/// A brain, and the worker that leads there, as the window meets them.
+struct Worker {
+  Worker();
+
+  WorkerHandle start();
+  void attach();
+  ResumeBinding binding(std::string pane = "p1") const;
+
+  /// What the window asked for since the last time, a word for each.
+  std::string asked();
+
+  headless::ScriptedBrain brain;
+  std::shared_ptr<ConnectedBrain> connected;
+  base::Sender<WorkerEvent> events;
+  base::Receiver<FarCommand> commands;
+  base::Sender<SessionEvent> session;
+
+ private:
+  base::Receiver<SessionEvent> session_events_;
+};
+
+/// A pane of that brain, as large as the window wants it. Each is attached once.
+struct Pane {
+  static constexpr int columns = 129, rows = 27;
+
+  Pane(Worker& worker, std::string id, std::string_view screen);
+
+  void open(std::optional<uint64_t> request = {});
+  void print(std::string_view bytes);
+
+  Worker& worker;
+  const std::string id;
+  std::string title = "shell " + id;
+  uint64_t epoch = 1;
+  uint64_t written = 0;
+  /// The window may keep the pane, and wake it, when the test has let go of it.
+  std::shared_ptr<headless::WakeSignal> wake =
+      std::make_shared<headless::WakeSignal>([session = worker.session] {
+        session.send({SessionEvent::TerminalChanged{}});
+        return true;
+      });
+  std::shared_ptr<headless::GlassPane> glass = std::make_shared<headless::GlassPane>(
+      headless::PaneIdentity{{worker.connected->target}, id, epoch}, columns, rows, wake);
+};
+
+struct Desk {
+  explicit Desk(std::optional<RememberedTerminal> remembered = {});
+
+  /// Lets everything arrive, and draws what has changed.
+  void settle();
+  std::string seen();
+
+  /// A key with the code that the system gives it.
+  void press(std::string_view keystroke, uint32_t code = 0, bool is_held = false);
+  void release(std::string_view keystroke, uint32_t code = 0);
+  void type(std::string_view text);
+
+  testing::TempFolder folder;
+  std::shared_ptr<ProfileState> profile;
+  std::shared_ptr<vantor::FakePlatform> platform = std::make_shared<vantor::FakePlatform>();
+  std::shared_ptr<vantor::App> app = vantor::App::create(platform);
+  std::shared_ptr<vantor::FakeWindowState> system;
+};
+
+/// A window with a terminal that somebody works in.
+struct Terminal {
+  Terminal();
+
+  Worker worker;
+  Desk desk{RememberedTerminal{worker.binding(), worker.start()}};
+  Pane pane{worker, "p1", "$ "};
+};
+
+}  // namespace corvel
