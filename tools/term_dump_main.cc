@@ -2,8 +2,10 @@
 //
 //   term_dump 80 24 ls --color
 //   (sleep 1; printf 'ihello\033') | term_dump --seconds 2 80 24 vim
+//   term_dump --log debug 80 24 tput init
 //
-// What comes on standard input is typed. Questions to the terminal are answered.
+// What comes on standard input is typed. Questions to the terminal are answered. The log goes to
+// standard error: "debug" tells what our terminal doesn't know, "trace" all that it does.
 #include <fmt/format.h>
 #include <unistd.h>
 
@@ -20,6 +22,7 @@
 #include <vector>
 
 #include "base/channel.h"
+#include "base/log.h"
 #include "base/thread.h"
 #include "base/utf8.h"
 #include "brindle_terminal/term.h"
@@ -35,6 +38,7 @@ using brindle_terminal::Term;
 struct Request {
   platform::TerminalSize size;
   std::optional<std::chrono::seconds> longest;
+  base::LogLevel log_level = base::LogLevel::Warn;
   std::vector<std::string> command;
 };
 
@@ -45,25 +49,37 @@ std::optional<int> read_number(std::string_view text) {
   return number;
 }
 
-/// Takes "--seconds N" from the front, if it is there.
-bool take_seconds(std::span<char*>& arguments, Request& request) {
-  if (arguments.size() < 2 || arguments[0] != std::string_view("--seconds")) return true;
-  auto seconds = read_number(arguments[1]);
-  if (!seconds || *seconds < 0) return false;
-  request.longest = std::chrono::seconds(*seconds);
-  arguments = arguments.subspan(2);
+bool read_option(std::string_view name, std::string_view value, Request& request) {
+  if (name == "--seconds") {
+    auto seconds = read_number(value);
+    if (!seconds || *seconds < 0) return false;
+    request.longest = std::chrono::seconds(*seconds);
+    return true;
+  }
+  const bool is_trace = value == "trace";
+  if (name != "--log" || (!is_trace && value != "debug")) return false;
+  request.log_level = is_trace ? base::LogLevel::Trace : base::LogLevel::Debug;
+  return true;
+}
+
+/// Takes the options from the front.
+bool take_options(std::span<char*>& arguments, Request& request) {
+  while (arguments.size() >= 2 && std::string_view(arguments[0]).starts_with("--")) {
+    if (!read_option(arguments[0], arguments[1], request)) return false;
+    arguments = arguments.subspan(2);
+  }
   return true;
 }
 
 std::optional<Request> read_request(std::span<char*> arguments) {
   Request request;
-  if (!take_seconds(arguments, request) || arguments.size() < 3) return std::nullopt;
+  if (!take_options(arguments, request) || arguments.size() < 3) return std::nullopt;
   auto columns = read_number(arguments[0]);
   auto lines = read_number(arguments[1]);
   if (!columns || !lines || !Term::accepts_size(*columns, *lines)) return std::nullopt;
   request.size = {.columns = *columns, .lines = *lines};
   arguments = arguments.subspan(2);
-  if (!take_seconds(arguments, request) || arguments.empty()) return std::nullopt;
+  if (!take_options(arguments, request) || arguments.empty()) return std::nullopt;
   request.command.assign(arguments.begin(), arguments.end());
   return request;
 }
@@ -169,9 +185,11 @@ int main(int argc, char** argv) {
   platform::set_up_process();
   auto request = read_request({argv + 1, argv + argc});
   if (!request) {
-    fmt::print(stderr, "usage: term_dump [--seconds N] COLUMNS ROWS COMMAND...\n");
+    fmt::print(stderr,
+               "usage: term_dump [--seconds N] [--log debug|trace] COLUMNS ROWS COMMAND...\n");
     return 2;
   }
+  base::set_log_level(request->log_level);
   if (auto done = run(*request); !done) {
     fmt::print(stderr, "term_dump: {}\n", done.error().text);
     return 1;

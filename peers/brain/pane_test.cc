@@ -9,6 +9,7 @@
 
 #include "peers/brain/attachment.h"
 #include "peers/brain/outbox.h"
+#include "testing/temp_folder.h"
 
 namespace brain {
 namespace {
@@ -41,6 +42,8 @@ struct Script : Program {
 };
 
 struct PaneTest : testing::Test {
+  PaneTest() { setenv("ONDREL_CORVEL_CONFIG", settings.path().c_str(), 1); }
+
   /// The program writes, and the pane reads it as long as it would.
   void write(std::string_view output) {
     program->output += output;
@@ -49,6 +52,7 @@ struct PaneTest : testing::Test {
     }
   }
 
+  testing::TempFolder settings;
   Instant now = Instant::clock::now();
   Script* program = new Script;
   std::shared_ptr<Pane> pane = std::make_shared<Pane>(
@@ -219,7 +223,22 @@ TEST_F(PaneTest, APasteThatNeedsMarksIsTypedBetweenThemOrNotAtAll) {
 
 TEST_F(PaneTest, ProgramsAreAnsweredByTheBrain) {
   write("\033[6n\033[c\033]11;?\a\033[?2026h\033[5n");
-  EXPECT_EQ(program->typed, "\033[1;1R\033[?6c\033]11;rgb:0a0a/0f0f/1616\a\033[0n");
+  EXPECT_EQ(program->typed, "\033[1;1R\033[?6c\033]11;rgb:fafa/fafa/f8f8\a\033[0n");
+}
+
+TEST_F(PaneTest, ProgramsLearnTheColoursThatTheWindowHasNow) {
+  auto answer = [&](std::string_view question) {
+    program->typed.clear();
+    write(question);
+    return program->typed;
+  };
+  EXPECT_EQ(answer("\033]4;1;?\a\033]10;?\a"),
+            "\033]4;1;rgb:a8a8/2c2c/3232\a\033]10;rgb:1c1c/2020/2424\a");
+  testing::write_file(settings / "appearance.json", R"({"version": 1, "mode": "black"})");
+  EXPECT_EQ(answer("\033]11;?\a"), "\033]11;rgb:1111/1313/1515\a");
+  EXPECT_EQ(answer("\033]4;1;?\a"), "\033]4;1;rgb:e0e0/6c6c/7575\a");
+  EXPECT_EQ(answer("\033]11;#fff\a\033]11;?\a"), "\033]11;rgb:f0f0/f0f0/f0f0\a");
+  EXPECT_EQ(answer("\033]4;1;?\a"), "\033]4;1;rgb:d9d9/7878/7878\a");
 }
 
 }  // namespace

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "corvel/profile/config_dir.h"
+#include "corvel/screen/palette/window_palette.h"
+#include "corvel/settings/appearance_file.h"
 #include "headless/terminal/theme.h"
 #include "mux_proto/frame.h"
 #include "ondrel_vt/serialize_screen.h"
@@ -31,6 +34,14 @@ std::optional<headless::ProgramStatus> status_of(const ondrel_vt::AgentStatus& r
   return status;
 }
 
+/// The brain serves the user of this machine, and reads what they chose for their windows. Whether
+/// the desktop is dark it can't know: a window that follows it is taken for a light one.
+const corvel::WindowPalette& palette_of_window() {
+  base::Result<std::string> folder = corvel::resolve_config_dir();
+  const bool is_dark = folder && corvel::load_appearance(*folder).tone == corvel::Tone::Black;
+  return is_dark ? corvel::dark_palette : corvel::light_palette;
+}
+
 }  // namespace
 
 Screen::Screen(platform::TerminalSize size)
@@ -38,6 +49,7 @@ Screen::Screen(platform::TerminalSize size)
       shadow_(ondrel_vt::OscInterest::Agent) {}
 
 void Screen::feed(std::string_view output) {
+  window_ = nullptr;  // the user may have chosen another
   feed_shadow_bytes(shadow_, output);
   for (const ondrel_vt::ShadowEvent& event : shadow_.output.events) {
     if (auto* report = std::get_if<ondrel_vt::AgentStatus>(&event)) status_ = status_of(*report);
@@ -76,12 +88,19 @@ Screen::Drawing Screen::draw(int history) const {
 // It is at work then, but not on its colours or its size.
 
 void Screen::color_request(int index, std::function<std::string(parvex::Rgb)> reply) {
-  const headless::Theme& theme = headless::Theme::active();
-  bool is_background = index == static_cast<int>(NamedColor::Background);
-  parvex::Rgb text = is_background ? theme.background : theme.foreground;
   const auto& changed = term_.colors()[static_cast<size_t>(index)];
-  pty_write(
-      reply(changed.value_or(theme.palette_color(static_cast<NamedColor>(index)).value_or(text))));
+  pty_write(reply(changed ? *changed : window_color(index)));
+}
+
+/// As the user's window draws it: `vim` chooses light or dark colours by it.
+parvex::Rgb Screen::window_color(int index) {
+  if (!window_) window_ = &palette_of_window();
+  const auto slot = static_cast<NamedColor>(index);
+  if (slot == NamedColor::Background) return window_->background;
+  // On a ground of the program's own the window has other colours too.
+  const bool is_on_window = !term_.colors()[static_cast<size_t>(NamedColor::Background)];
+  if (is_on_window && index < std::ssize(window_->colors)) return window_->colors[index];
+  return headless::Theme::active().palette_color(slot).value_or(window_->foreground);
 }
 
 void Screen::text_area_size_request(

@@ -12,6 +12,10 @@
 #include "parvex/processor.h"
 #include "platform/os/pseudo_terminal.h"
 
+namespace corvel {
+struct WindowPalette;
+}
+
 namespace brain {
 
 /// In pixels.
@@ -53,12 +57,15 @@ class Screen : private brindle_terminal::TermListener {
   void color_request(int index, std::function<std::string(parvex::Rgb)> reply) override;
   void text_area_size_request(
       std::function<std::string(brindle_terminal::TextAreaSize)> reply) override;
+  parvex::Rgb window_color(int index);
 
   brindle_terminal::Term term_;
   parvex::Processor parser_;
   ondrel_vt::Shadow shadow_;
   CellSize cell_;
   std::string answers_;
+  /// Read for the first question in a piece of output.
+  const corvel::WindowPalette* window_ = nullptr;
   std::optional<headless::ProgramStatus> status_;
 };
 

@@ -20,8 +20,11 @@ int8_t look_up(UChar32 character) {
   bool joins_syllable = syllable == U_HST_VOWEL_JAMO || syllable == U_HST_TRAILING_JAMO;
   bool is_invisible =
       u_hasBinaryProperty(character, UCHAR_DEFAULT_IGNORABLE_CODE_POINT) && !is_wide;
-  if (joins_syllable || is_invisible || u_hasBinaryProperty(character, UCHAR_GRAPHEME_EXTEND))
-    return no_width;
+  // Other marks belong to the character before them too, but have a place of their own: the
+  // vowel signs of Bengali and Tamil, the voice marks of narrow katakana. Shells count on it.
+  auto type = u_charType(character);
+  bool is_on_top = type == U_NON_SPACING_MARK || type == U_ENCLOSING_MARK;
+  if (joins_syllable || is_invisible || is_on_top) return no_width;
   return is_wide ? 2 : 1;
 }
 

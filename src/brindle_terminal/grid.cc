@@ -6,7 +6,10 @@
 namespace brindle_terminal {
 
 Grid::Grid(int columns, int lines, int history_limit)
-    : columns_(columns), rows_(columns, lines, history_limit) {}
+    : columns_(columns),
+      widest_(columns),
+      history_lines_(history_limit),
+      rows_(columns, lines, history_limit) {}
 
 void Grid::scroll_up(int top, int bottom, int count) {
   count = std::min(count, bottom - top);

@@ -21,6 +21,8 @@ class Grid {
   int columns() const { return columns_; }
   int lines() const { return rows_.lines(); }
   int history_size() const { return rows_.history(); }
+  /// How many rows the history has room for. They are more than it was made for while the
+  /// screen is narrower than before and needs several rows for a line of the history.
   int history_limit() const { return rows_.history_limit(); }
   /// How many lines the view is scrolled back into the history; 0 shows the screen.
   int display_offset() const { return display_offset_; }
@@ -59,9 +61,12 @@ class Grid {
   void add_lines(int lines);
   void cut_or_pad(int columns);
   void wrap_anew(int columns);
+  int64_t room(int columns, int lines) const;
   void put_rows(std::vector<Row> rows, int columns, int lines);
 
   int columns_;
+  int widest_;         // the most columns that there ever were
+  int history_lines_;  // that the history is made for
   int display_offset_ = 0;
   RowRing rows_;
 };

@@ -86,16 +86,27 @@ void Grid::wrap_anew(int columns) {
   put_rows(std::move(rows), columns, lines());
 }
 
+/// How many rows a screen of this size and its history may have. A line of a wide screen takes
+/// several on a narrow one. All of them stay: the screen may be wide again in a moment.
+int64_t Grid::room(int columns, int lines) const {
+  const int64_t count = int64_t{lines} + history_lines_;
+  if (columns >= widest_) return count;
+  // The last column stays free where a wide character doesn't fit.
+  const int text = columns - 1;
+  return count * ((widest_ + text - 1) / text);
+}
+
 /// Puts rows back into the ring; the oldest go when there are too many.
 void Grid::put_rows(std::vector<Row> rows, int columns, int lines) {
-  auto room = static_cast<size_t>(lines + history_limit());
-  if (rows.size() > room) {
-    auto first_kept = rows.end() - static_cast<std::ptrdiff_t>(room);
+  widest_ = std::max(widest_, columns);
+  if (int64_t excess = std::ssize(rows) - room(columns, lines); excess > 0) {
+    auto first_kept = rows.begin() + static_cast<std::ptrdiff_t>(excess);
     if (eviction_observer) std::for_each(rows.begin(), first_kept, eviction_observer);
     rows.erase(rows.begin(), first_kept);
   }
   columns_ = columns;
-  rows_.put(std::move(rows), columns, lines);
+  const int history = static_cast<int>(std::ssize(rows)) - lines;
+  rows_.put(std::move(rows), columns, lines, std::max(history, history_lines_));
 }
 
 }  // namespace brindle_terminal

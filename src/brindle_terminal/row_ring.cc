@@ -6,8 +6,8 @@
 
 namespace brindle_terminal {
 
-RowRing::RowRing(int columns, int lines, int history_limit) : history_limit_(history_limit) {
-  put({}, columns, lines);
+RowRing::RowRing(int columns, int lines, int history_limit) {
+  put({}, columns, lines, history_limit);
 }
 
 void RowRing::advance(int count) {
@@ -47,9 +47,10 @@ std::vector<Row> RowRing::take() {
   return rows;
 }
 
-void RowRing::put(std::vector<Row> rows, int columns, int lines) {
+void RowRing::put(std::vector<Row> rows, int columns, int lines, int history_limit) {
   rows_ = std::move(rows);
   lines_ = lines;
+  history_limit_ = history_limit;
   history_ = top_ = std::max(static_cast<int>(rows_.size()) - lines, 0);
   rows_.reserve(size());
   while (std::ssize(rows_) < size()) rows_.emplace_back(columns);

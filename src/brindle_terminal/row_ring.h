@@ -34,9 +34,9 @@ class RowRing {
 
   /// All rows in use, oldest first. The ring must be given rows again.
   std::vector<Row> take();
-  /// The last `lines` rows become the screen, the others, at most `history_limit()`, the
+  /// The last `lines` rows become the screen, the others, at most `history_limit`, the
   /// history.
-  void put(std::vector<Row> rows, int columns, int lines);
+  void put(std::vector<Row> rows, int columns, int lines, int history_limit);
 
  private:
   size_t index(int line) const {
@@ -52,7 +52,7 @@ class RowRing {
   int top_ = 0;            // where line 0 is in the ring
   int lines_ = 0;
   int history_ = 0;
-  int history_limit_;
+  int history_limit_ = 0;
 };
 
 }  // namespace brindle_terminal

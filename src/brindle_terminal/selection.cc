@@ -89,15 +89,15 @@ std::optional<Selection> rotate_selection(Selection selection, int top, int bott
   auto [start, end] = ordered(selection);
   bool is_block = selection.type == SelectionType::Block;
 
-  if ((start.point.line >= top || top == 0) && start.point.line < bottom) {
+  if (start.point.line >= top && start.point.line < bottom) {
     start.point.line = std::min(start.point.line - delta, grid.lines() - 1);
     if (start.point.line >= bottom && end.point.line < bottom) return {};
-    if (start.point.line < top && top != 0) {
+    if (start.point.line < top) {
       if (!is_block) start = {{top, 0}, Side::Left};
       start.point.line = top;
     }
   }
-  if ((end.point.line >= top || top == 0) && end.point.line < bottom) {
+  if (end.point.line >= top && end.point.line < bottom) {
     end.point.line = std::min(end.point.line - delta, grid.lines() - 1);
     if (end.point.line < start.point.line) return {};
     if (end.point.line >= bottom) {

@@ -1,6 +1,9 @@
-// The user's selection: two anchors that follow the text they were set on.
+// A selection that the terminal keeps: two anchors that follow the text they were set on.
+//
+// Nobody sets it today. What the user marks on the screen is `corvel/screen/selection.h`.
 #pragma once
 #include <cstdint>
+#include <limits>
 #include <optional>
 
 #include "brindle_terminal/grid.h"
@@ -43,6 +46,9 @@ struct Selection {
 /// What a simple or a block selection covers; none when it is empty. Words and lines
 /// need the text: see who reads the grid.
 std::optional<SelectionRange> selected_cells(const Selection& selection, int columns);
+
+/// For `top` below: the whole history moves along with the screen.
+inline constexpr int with_history = std::numeric_limits<int>::min();
 
 /// The selection after the lines [top, bottom) of the grid moved up by `delta` (down where
 /// negative); none when its text is gone.

@@ -86,6 +86,18 @@ TEST(Selection, FollowsItsTextOrGoes) {
   }
 }
 
+TEST(Selection, StaysOnTheHistoryWhenLinesAreInsertedAtTheTop) {
+  TestTerminal terminal(6, 3, 10);
+  terminal.feed("a\r\nb\r\nc\r\nd\r\ne");
+  const Selection history{SelectionType::Simple, {{-2, 0}, left}, {{-1, 0}, right}};
+  terminal.term.set_selection(history);
+  EXPECT_EQ(terminal.feed("\x1b[H\x1b[L\x1bM\x1b[T").term.selection(), history);
+  terminal.term.set_selection(Selection{SelectionType::Simple, {{-1, 0}, left}, {{0, 0}, right}});
+  terminal.feed("\x1b[T");
+  EXPECT_EQ(terminal.term.selection()->start.point.line, -1);
+  EXPECT_EQ(terminal.term.selection()->end.point.line, 1);
+}
+
 TEST(Selection, SurvivesAnotherNumberOfLinesOnly) {
   TestTerminal terminal(6, 4, 10);
   terminal.feed("a\r\nb\r\nc\r\nd\r\ne");

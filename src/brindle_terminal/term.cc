@@ -49,7 +49,8 @@ bool Term::resize(int columns, int lines) {
     selection_.reset();
     add_tab_stops(columns);
   } else if (selection_) {
-    selection_ = rotate_selection(*selection_, 0, std::max(lines, old_lines), -moved, grid_);
+    selection_ =
+        rotate_selection(*selection_, with_history, std::max(lines, old_lines), -moved, grid_);
   }
   keep_vi_cursor_in_view();
   region_top_ = 0;

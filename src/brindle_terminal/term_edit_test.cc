@@ -107,6 +107,18 @@ TEST(TermEdit, MovesTheScreenIntoTheHistoryWhenItIsCleared) {
   EXPECT_EQ(terminal.all_text(), "");
 }
 
+TEST(TermEdit, KeepsTheScreenInTheHistoryWhenATerminalIsSetUp) {
+  TestTerminal terminal(6, 4);
+  terminal.feed("ab\r\ncd\x1b[2;3r\x1b[?3l");  // as "tput init" and "tset" do
+  EXPECT_EQ(terminal.screen(), "");
+  EXPECT_EQ(terminal.all_text(), "ab\ncd");
+  EXPECT_EQ(terminal.cursor(), Point());
+  EXPECT_EQ(terminal.term.region_top(), 0);
+  terminal.feed("ef\x1b[?1049hgh\x1b[?3h");
+  EXPECT_EQ(terminal.screen(), "");
+  EXPECT_EQ(terminal.feed("\x1b[?1049l").all_text(), "ab\ncd\nef");
+}
+
 TEST(TermEdit, MovesAlongTabStops) {
   TestTerminal terminal(40, 2);
   auto column_after = [&](std::string_view input) { return terminal.feed(input).cursor().column; };

@@ -92,11 +92,11 @@ void Term::change_private_mode(PrivateMode mode, bool on) {
   if (on && mode == PrivateMode::Origin) go_to(0, 0);
 }
 
-/// The width doesn't change, but programs rely on the rest.
+/// The width doesn't change, but programs rely on the rest. Setting up a terminal ("tput init")
+/// sends this too: what the user has read stays in the history.
 void Term::clear_for_column_mode() {
   set_scrolling_region(1, {});
-  grid_.reset_lines(0, lines());
-  damage_.damage_fully();
+  clear_screen(parvex::ClearScreen::All);
 }
 
 void Term::set_keypad_application_mode() {

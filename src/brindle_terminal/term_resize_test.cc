@@ -124,16 +124,33 @@ TEST(TermResize, KeepsTheViewOnItsText) {
   EXPECT_EQ(grid.display_offset(), 2);
 }
 
-TEST(TermResize, ShowsTheObserverWhatANarrowerScreenHasNoRoomFor) {
+TEST(TermResize, LosesNothingWhileTheScreenIsNarrow) {
+  constexpr int history = 50;
+  for (std::string_view character : {"x", "端", "a端"}) {
+    TestTerminal terminal(200, 10, history);
+    for (int line = 0; line < history + 9; ++line) {
+      terminal.feed(fmt::format("{:03}", line));
+      while (terminal.cursor().column < 198) terminal.feed(character);
+      terminal.feed("\r\n");
+    }
+    const std::string text = lines_of(terminal.term.grid());
+    for (int columns : {199, 60, 61, 7, 3, 2, 100, 200}) terminal.term.resize(columns, 10);
+    EXPECT_TRUE(lines_of(terminal.term.grid()) == text) << character;
+    EXPECT_EQ(terminal.term.grid().history_limit(), history);
+  }
+}
+
+TEST(TermResize, ShowsTheObserverWhatAWiderScreenHasNoRoomFor) {
   std::string evicted;
   TestTerminal terminal(4, 2, 1);
   terminal.feed("abcd\r\nefgh\r\nijkl");
   terminal.term.set_eviction_observer([&](const Row& row) { evicted += text_of(row) + ","; });
-  terminal.term.resize(4, 5);
+  for (Size size : {Size{4, 5}, {4, 2}, {2, 2}}) terminal.term.resize(size.columns, size.lines);
   EXPECT_EQ(evicted, "");
+  terminal.feed("\r\n1\r\n2\r\n3\r\n4\r\n5\r\n6");
+  EXPECT_EQ(std::exchange(evicted, ""), "ab,cd,ef,gh,ij,kl,");
   terminal.term.resize(4, 2);
-  terminal.term.resize(2, 2);
-  EXPECT_EQ(evicted, "ab,cd,ef,");
+  EXPECT_EQ(evicted, "1,2,3,");
 }
 
 }  // namespace

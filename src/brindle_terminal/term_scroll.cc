@@ -60,7 +60,8 @@ void Term::scroll_lines_up(int top, int count) {
   if (vi_cursor_.line >= first && vi_cursor_.line < bottom)
     vi_cursor_.line = std::max(vi_cursor_.line - count, first);
   grid_.scroll_up(top, bottom, count);
-  if (selection_) selection_ = rotate_selection(*selection_, top, bottom, count, grid_);
+  if (selection_)
+    selection_ = rotate_selection(*selection_, top == 0 ? with_history : top, bottom, count, grid_);
 
   ++damage_.scroll_generation;
   if (top == 0 && bottom == lines()) {

@@ -1,4 +1,8 @@
-// What each operating-system command means. Malformed and unknown ones mean nothing.
+// What each operating-system command tells the terminal's owner: notifications, directories, the
+// pointer's shape, the state of an agent. Only the groups that it wants are read (OscInterest).
+// Malformed and unknown ones mean nothing.
+//
+// What a command does to the terminal itself is the matter of the other reader, `parvex/osc.cc`.
 #pragma once
 #include <optional>
 #include <string_view>

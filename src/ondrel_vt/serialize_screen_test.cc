@@ -214,6 +214,28 @@ TEST(SerializeScreen, CarriesEveryKindOfState) {
   }
 }
 
+/// The numbers are those that the terminal knows: a new mode is tried as soon as it has a switch.
+TEST(SerializeScreen, CarriesEveryMode) {
+  auto check = [](std::string_view mode) {
+    for (char end : {'h', 'l'}) {
+      Pane pane(20, 6);
+      Pane copy(20, 6);
+      pane.feed(fmt::format("\x1b[{}{}", mode, end));
+      copy.feed(pane.serialize().bytes);
+      EXPECT_EQ(state_of(copy.term), state_of(pane.term)) << mode << end;
+    }
+  };
+  int count = 0;
+  for (int number = 0; number <= UINT16_MAX; ++number) {
+    const bool is_private = switch_of(static_cast<parvex::PrivateMode>(number)).has_value();
+    const bool is_ansi = switch_of(static_cast<parvex::Mode>(number)).has_value();
+    if (is_private) check(fmt::format("?{}", number));
+    if (is_ansi) check(fmt::format("{}", number));
+    count += is_private + is_ansi;
+  }
+  EXPECT_GE(count, 16);
+}
+
 TEST(SerializeScreen, TellsWhatItTookAndWhatItCouldNot) {
   Pane pane(10, 4);
   for (int line = 0; line < 20; ++line) pane.feed(fmt::format("{}\r\n", line));

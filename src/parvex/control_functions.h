@@ -1,5 +1,9 @@
 // From complete sequences to calls on a Handler: the meaning of control characters, ESC,
 // CSI and OSC sequences. What isn't known is logged and has no effect.
+//
+// There are two readers of OSC sequences. This one does what they do to the terminal: its title,
+// colours, links, marked lines, the clipboard. `ondrel_vt/osc_interpreter.h` tells the terminal's
+// owner what it has asked for: notifications, directories, the pointer's shape.
 #pragma once
 #include <span>
 #include <string_view>

@@ -1,4 +1,5 @@
 // CSI sequences: a table of what each one does.
+#include <algorithm>
 #include <array>
 #include <optional>
 
@@ -246,13 +247,15 @@ constexpr size_t slot_of(std::string_view intermediates) {
   return slot;
 }
 
-/// The functions by intermediates and final byte.
+/// The functions by intermediates and final byte. The last slot is for all other intermediates.
 constexpr auto function_at = [] {
   std::array<std::array<Run, 128>, known_intermediates.size() + 1> table{};
   for (const ControlFunction& function : functions)
     table[slot_of(function.intermediates)][static_cast<size_t>(function.final)] = function.run;
   return table;
 }();
+static_assert(std::ranges::all_of(function_at.back(), [](Run run) { return run == nullptr; }),
+              "a function has intermediates that aren't among the known ones");
 
 }  // namespace
 

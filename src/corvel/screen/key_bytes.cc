@@ -242,6 +242,8 @@ struct TextKey {
   char32_t plain = 0;
   char32_t shifted = 0;
   char32_t latin = 0;
+  /// It is typed together with the next one.
+  bool is_dead = false;
   const KeypadKey* keypad = nullptr;
 };
 
@@ -256,7 +258,8 @@ std::optional<TextKey> text_key(const Keystroke& keystroke, const PlatformKey& r
   TextKey key{.latin = latin_character(record)};
   if (!held.control && !held.alt)
     key.text = keystroke.key_char ? std::string_view(*keystroke.key_char) : name;
-  key.command = is_latin(character.code) || !key.latin ? character.code : key.latin;
+  auto as_command = [&](char32_t own) { return is_latin(own) || !key.latin ? own : key.latin; };
+  key.command = as_command(character.code);
   char32_t typed = key.text.empty() ? key.command : base::decode_char(key.text).code;
   if (u_isalpha(static_cast<UChar32>(typed))) {
     key.plain = u_tolower(static_cast<UChar32>(typed));
@@ -265,6 +268,10 @@ std::optional<TextKey> text_key(const Keystroke& keystroke, const PlatformKey& r
     key.plain = held.shift && key.latin ? key.latin : typed;
     if (held.shift) key.shifted = typed;
   }
+  // What is held may be let go before the key, whose release must have the number of its press.
+  if (record.character)
+    key.plain = key.text.empty() ? as_command(record.character) : record.character;
+  key.is_dead = record.is_dead && !key.text.empty();
   if (record.kind == PlatformKey::Kind::VirtualKey)
     key.keypad = find_in(keypad_keys, record.code, &KeypadKey::code);
   return key;
@@ -285,7 +292,7 @@ std::string command_bytes(const TextKey& key, const Modifiers& held) {
 
 std::string text_key_bytes(const TextKey& key, const Modifiers& held, KeyEvent event,
                            const KeyModes& modes) {
-  bool is_sequence = modes.report_all_keys || event == KeyEvent::Release ||
+  bool is_sequence = (modes.report_all_keys && !key.is_dead) || event == KeyEvent::Release ||
                      (modes.disambiguate && key.text.empty());
   if (!is_sequence) return key.text.empty() ? command_bytes(key, held) : std::string();
   if (key.keypad)

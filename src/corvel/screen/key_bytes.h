@@ -5,7 +5,8 @@
 //
 // Plain text gives no bytes: it arrives as typed text, which knows of layouts, dead keys
 // and input methods. Only a program that wants every key as a sequence gets letters here;
-// whoever sends them must then keep the key from being typed too.
+// whoever sends them must then keep the key from being typed too. Even there a dead key and
+// its letter are text.
 #pragma once
 #include <cstdint>
 #include <string>

@@ -169,6 +169,41 @@ TEST(KeyBytes, FollowTheKeyboardProtocol) {
   }
 }
 
+TEST(KeyBytes, NumberAKeyTheSameUntilItIsLetGo) {
+  const KeyModes all{.report_events = true, .report_alternates = true, .report_all_keys = true};
+  auto key = [](uint32_t code, char32_t character) {
+    return PlatformKey{.kind = PlatformKey::Kind::VirtualKey, .code = code, .character = character};
+  };
+  struct Case {
+    const char* pressed;
+    const char* released;  // Shift or AltGr before the key
+    PlatformKey key;
+    const char* press;
+    const char* release;
+  };
+  // On German keyboards.
+  const Case cases[] = {
+      {"shift-?->?", "ß->ß", key(0xDF, U'ß'), "^[[223:63;2u", "^[[223;1:3u"},
+      {"shift-*->*", "+->+", key(0xBB, '+'), "^[[43:42:61;2u", "^[[43::61;1:3u"},
+      {"q->@", "q->q", key('Q', 'q'), "^[[113u", "^[[113;1:3u"},
+      {"ctrl-ü", "ü->ü", key(0xDB, U'ü'), "^[[252::91;5u", "^[[252::91;1:3u"},
+  };
+  for (const Case& c : cases) {
+    EXPECT_EQ(press(c.pressed, all, KeyEvent::Press, c.key), c.press) << c.pressed;
+    EXPECT_EQ(press(c.released, all, KeyEvent::Release, c.key), c.release) << c.pressed;
+  }
+}
+
+TEST(KeyBytes, LeaveDeadKeysToTheText) {
+  const KeyModes all{.disambiguate = true, .report_events = true, .report_all_keys = true};
+  const PlatformKey dead{
+      .kind = PlatformKey::Kind::VirtualKey, .code = 0xC0, .character = '^', .is_dead = true};
+  EXPECT_EQ(press("^->^", all, KeyEvent::Press, dead), "");
+  EXPECT_EQ(press("^->^", all, KeyEvent::Repeat, dead), "");
+  EXPECT_EQ(press("^->^", all, KeyEvent::Release, dead), "^[[94;1:3u");
+  EXPECT_EQ(press("ctrl-^", all, KeyEvent::Press, dead), "^[[94;5u") << "a command";
+}
+
 TEST(KeyBytes, FollowWhatTheProgramSwitchesOn) {
   auto terminal = headless::Terminal::create(80, 24).value();
   auto modes = [&](std::string_view output) {

@@ -1,5 +1,7 @@
 #include "corvel/screen/row_builder.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -32,6 +34,14 @@ bool is_one_emoji(char32_t last, char32_t next) {
   auto is_half_flag = [](char32_t c) { return c >= 0x1F1E6 && c <= 0x1F1FF; };
   const bool is_skin_tone = next >= 0x1F3FB && next <= 0x1F3FF;
   return last == joiner || is_skin_tone || (is_half_flag(last) && is_half_flag(next));
+}
+
+/// Signs that change the letter before them, though they have a cell of their own: the vowels of
+/// India's scripts.
+bool joins_letter(char32_t character) {
+  constexpr char32_t first = 0x900;
+  return character >= first &&
+         u_charType(static_cast<UChar32>(character)) == U_COMBINING_SPACING_MARK;
 }
 
 }  // namespace
@@ -156,16 +166,17 @@ void RowBuilder::add_text(const ScreenCell& cell, int column) {
   const bool has_room = end < std::ssize(cells) && is_blank(cells[end]);
   const bool is_shape = has_cell_shape(cell.character);
   const bool has_ligatures = layout.has_ligatures && cell.character < 0x80;
-  const bool goes_on =
-      !word_.empty() && !is_blank(cell) && !is_shape &&
-      ((has_ligatures && word_.back() < 0x80) || is_one_emoji(word_.back(), cell.character));
+  const bool goes_on = !word_.empty() && !is_blank(cell) && !is_shape &&
+                       ((has_ligatures && word_.back() < 0x80) ||
+                        is_one_emoji(word_.back(), cell.character) || joins_letter(cell.character));
   if (!goes_on) end_word(column, is_blank(cell));
   if (is_blank(cell) || look_.is_hidden) return;
   if (is_shape) {
     row_->shapes.push_back({cell.character, column * layout.cell_width, look_.text});
     return;
   }
-  const bool may_go_on = has_ligatures || cell.extra != 0 || cell.character >= 0x2600;
+  const bool may_go_on = has_ligatures || cell.extra != 0 || cell.character >= 0x2600 ||
+                         (end < std::ssize(cells) && joins_letter(cells[end].character));
   if (!goes_on && !may_go_on) {
     const int columns[] = {column, end};
     return show(glyphs.find(cell.character, look_.style, *text_system_), columns, has_room);

@@ -130,6 +130,29 @@ TEST_F(ScreenCanvasTest, MarksTheSelectionAndLinksOverTheText) {
   EXPECT_NE(seen().find("quad 19,58 84x2 #005c52"), std::string::npos);
 }
 
+TEST_F(ScreenCanvasTest, ShowsTheCaretBesideInvertedText) {
+  auto caret_after = [&](std::string_view output) {
+    feed(
+        "\x1b"
+        "c");
+    feed(output);
+    std::string text = seen();
+    text.erase(0, text.rfind("quad"));
+    return text.substr(0, text.find('\n'));
+  };
+  EXPECT_EQ(caret_after("ab"), "quad 33,20 2x20 #1c2024");
+  EXPECT_EQ(caret_after("\x1b[7mab"), "quad 34,20 2x20 #1c2024") << "a pixel aside";
+  EXPECT_EQ(caret_after("\x1b[7mab\b"), "quad 26,20 2x20 #fafaf8");
+  EXPECT_EQ(caret_after("\x1b]12;#102030\x1b\\\x1b[48;2;16;32;48mab"), "quad 34,20 2x20 #102030");
+}
+
+TEST_F(ScreenCanvasTest, ShapesALetterWithItsVowelSign) {
+  int before = shown.platform->fake_text_system->layouts;
+  feed("\u0995\u09BE\u0995\u09BF");
+  seen();
+  EXPECT_EQ(shown.platform->fake_text_system->layouts, before + 2);
+}
+
 TEST_F(ScreenCanvasTest, MovesTheCaretAndDrawsUntilItIsThere) {
   change([](Screen& screen) { screen.smooth_caret = true; });
   seen();

@@ -1,6 +1,10 @@
 #include "corvel/screen/screen_colors.h"
 
+#include <algorithm>
+#include <array>
+#include <cmath>
 #include <cstdlib>
+#include <optional>
 
 namespace corvel {
 
@@ -10,26 +14,28 @@ using headless::ColorSource;
 
 namespace {
 
-constexpr Rgb rgb(uint32_t hex) {
-  return {static_cast<uint8_t>(hex >> 16), static_cast<uint8_t>(hex >> 8),
-          static_cast<uint8_t>(hex)};
-}
-
-constexpr headless::BasePalette light{
-    rgb(0x2D333B), rgb(0xA82C32), rgb(0x226B3A), rgb(0x7C5808),  // black, red, green, yellow
-    rgb(0x245999), rgb(0x733E94), rgb(0x146A73), rgb(0xE0E4E8),  // blue, magenta, cyan, white
-    rgb(0x59626D), rgb(0xC4353C), rgb(0x2A7D46), rgb(0x8C640B),  // and once more, bright
-    rgb(0x2E6CB5), rgb(0x874AAD), rgb(0x1A7982), rgb(0xF3F4F2),
-};
-constexpr headless::BasePalette dark{
-    rgb(0x2B333C), rgb(0xE06C75), rgb(0x6BC490), rgb(0xDCB96E), rgb(0x6CA8E8), rgb(0xC08EE0),
-    rgb(0x5CC4CF), rgb(0xD2DAE2), rgb(0x7D8792), rgb(0xF08C96), rgb(0x8AD9A8), rgb(0xEDCF8A),
-    rgb(0x8EC2F5), rgb(0xD4A9F0), rgb(0x82DCE6), rgb(0xF2F5F6),
-};
-
 /// From 0 to 255.
 int brightness(Rgb color) {
   return (299 * color.red + 587 * color.green + 114 * color.blue) / 1000;
+}
+
+/// How much light a colour gives, from 0 to 1.
+float luminance(Rgb color) {
+  static const auto light = [] {
+    std::array<float, 256> light{};
+    for (std::size_t i = 0; i < light.size(); ++i) {
+      const float part = static_cast<float>(i) / 255;
+      light[i] = part <= 0.04045f ? part / 12.92f : std::pow((part + 0.055f) / 1.055f, 2.4f);
+    }
+    return light;
+  }();
+  return 0.2126f * light[color.red] + 0.7152f * light[color.green] + 0.0722f * light[color.blue];
+}
+
+/// From 1 for equal colours to 21 for black and white.
+float contrast(Rgb a, Rgb b) {
+  const auto [dark, bright] = std::minmax({luminance(a), luminance(b)});
+  return (bright + 0.05f) / (dark + 0.05f);
 }
 
 bool is_of_palette(const CellColor& color) {
@@ -37,7 +43,21 @@ bool is_of_palette(const CellColor& color) {
 }
 /// Black, white, or the text's default colour.
 bool is_grey(const CellColor& color) {
-  return is_of_palette(color) && color.index < 16 && (color.index % 8 == 0 || color.index % 8 == 7);
+  return !color.is_set() || color.index % 8 == 0 || color.index % 8 == 7;
+}
+
+/// Black and white have nothing but their brightness to be seen by: of them more is wanted.
+bool is_clear(Rgb grey, Rgb ground) {
+  return std::abs(brightness(grey) - brightness(ground)) >= 90;
+}
+
+/// One of the 16 colours so that it can be read on `ground`: as the palette for such a ground has
+/// it, if need be in its bright or its plain form.
+std::optional<Rgb> readable_color(int index, Rgb ground) {
+  const headless::BasePalette& colors = (is_dark(ground) ? dark_palette : light_palette).colors;
+  for (int form : {index, index ^ 8})
+    if (is_readable(colors[form], ground)) return colors[form];
+  return std::nullopt;
 }
 
 }  // namespace
@@ -58,16 +78,18 @@ Rgb ScreenColors::text_of(const headless::ScreenCell& cell) const {
   const CellColor& own = is_reverse ? cell.background : cell.foreground;
   const CellColor& ground = is_reverse ? cell.foreground : cell.background;
   const Rgb text = resolve(own, is_reverse ? background : foreground);
-  if (!own.is_set() && !ground.is_set()) return text;
 
-  // Programs take it for granted that black can be read on green, and white on the screen's own
-  // ground. In a light window green is dark, and white is the ground: there they are swapped.
+  // Programs take it for granted that the 16 colours can be read on each other, and white on the
+  // screen's own ground. In a light window they are all dark, and white is the ground.
   // Who writes in the very colour of the ground wants to hide something.
+  const bool is_for_us_to_choose =
+      is_of_palette(own) && own.index < 16 && is_of_palette(ground) && own != ground;
+  if (!is_for_us_to_choose) return text;
   const Rgb behind = background_of(cell);
-  const bool is_for_us_to_choose = is_grey(own) && is_of_palette(ground) && own != ground;
-  constexpr int readable = 90;
-  const bool is_lost = std::abs(brightness(text) - brightness(behind)) < readable;
-  return is_for_us_to_choose && is_lost ? visible_on(behind) : text;
+  if (is_grey(own)) return is_clear(text, behind) ? text : visible_on(behind);
+  if (is_readable(text, behind)) return text;
+  // Not white or black at once: colours tell files of one kind from another.
+  return readable_color(own.index, behind).value_or(visible_on(behind));
 }
 
 Rgb ScreenColors::visible_on(Rgb ground) const {
@@ -79,11 +101,14 @@ bool is_dark(Rgb color) {
   return brightness(color) < 135;
 }
 
+bool is_readable(Rgb text, Rgb ground) {
+  return contrast(text, ground) >= 2.5f;
+}
+
 ScreenColors screen_colors(vantor::WindowAppearance appearance,
                            const headless::TerminalColors& set_by_program) {
-  ScreenColors colors = vantor::is_dark(appearance)
-                            ? ScreenColors{rgb(0xF2F5F6), rgb(0x111315), &dark}
-                            : ScreenColors{rgb(0x1C2024), rgb(0xFAFAF8), &light};
+  const WindowPalette& window = vantor::is_dark(appearance) ? dark_palette : light_palette;
+  ScreenColors colors{window.foreground, window.background, &window.colors};
   if (set_by_program.foreground) colors.foreground = *set_by_program.foreground;
   if (set_by_program.background) {
     colors.background = *set_by_program.background;

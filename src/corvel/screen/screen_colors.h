@@ -1,13 +1,12 @@
 // The colours that a screen is drawn with: those of the window's appearance, unless the
 // terminal's program has set its own.
 #pragma once
+#include "corvel/screen/palette/window_palette.h"
 #include "headless/terminal/screen_content.h"
 #include "vantor/platform/window.h"
 #include "vantor/values/color.h"
 
 namespace corvel {
-
-using headless::Rgb;
 
 struct ScreenColors {
   Rgb foreground;
@@ -17,7 +16,8 @@ struct ScreenColors {
   const headless::BasePalette* palette = nullptr;
 
   Rgb resolve(const headless::CellColor& color, Rgb otherwise) const;
-  /// What a cell's text has, and what lies behind it.
+  /// What a cell's text has, and what lies behind it. Text in one of the 16 colours on another
+  /// can be read, whatever the two are.
   Rgb text_of(const headless::ScreenCell& cell) const;
   Rgb background_of(const headless::ScreenCell& cell) const;
   /// The one of the two default colours that can be seen on `ground`.
@@ -27,6 +27,8 @@ struct ScreenColors {
 };
 
 bool is_dark(Rgb color);
+/// Do they differ enough to tell one from the other?
+bool is_readable(Rgb text, Rgb ground);
 
 ScreenColors screen_colors(vantor::WindowAppearance appearance,
                            const headless::TerminalColors& set_by_program = {});

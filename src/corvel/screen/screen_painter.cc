@@ -126,6 +126,14 @@ void ScreenPainter::paint_link(const LinkRange& range, bool is_hovered) {
   }
 }
 
+/// Right behind inverted text the caret would be one with it.
+bool ScreenPainter::touches_its_colour(const headless::ScreenCursor& cursor, Rgb color) const {
+  const auto& cells = view_.content.rows.at(*cursor.row).cells;
+  if (cursor.column < 1 || cursor.column >= std::ssize(cells)) return false;
+  const Rgb before = colors_.background_of(cells[cursor.column - 1]);
+  return before != colors_.background_of(cells[cursor.column]) && !is_readable(color, before);
+}
+
 void ScreenPainter::paint_caret(vantor::Instant now, bool is_smooth) {
   const headless::ScreenCursor& cursor = view_.content.look.cursor;
   Rgb color = colors_.foreground;
@@ -136,7 +144,8 @@ void ScreenPainter::paint_caret(vantor::Instant now, bool is_smooth) {
   }
   std::optional<Caret> caret = view_.caret.caret_geometry(cursor, metrics_, color, now, is_smooth);
   if (!caret) return;
-  vantor::Point offset{static_cast<float>(offset_.x), static_cast<float>(offset_.y)};
+  const int gap = touches_its_colour(cursor, caret->color) ? 1 : 0;
+  vantor::Point offset{static_cast<float>(offset_.x + gap), static_cast<float>(offset_.y)};
   caret->bounds.origin = caret->bounds.origin + offset * (1 / metrics_.scale);
   window_.insert_quad(fill(caret->bounds, to_color(caret->color)));
   if (caret->is_moving) window_.request_animation_frame();

@@ -36,6 +36,7 @@ class ScreenPainter {
   void paint_text(const PaintedRow& row, const Edges& edges);
   void paint_shapes(const PaintedRow& row, const Edges& edges);
   void paint_link(const LinkRange& range, bool is_hovered);
+  bool touches_its_colour(const headless::ScreenCursor& cursor, Rgb color) const;
 
   ScreenViewState& view_;
   const CellMetrics& metrics_;

@@ -4,7 +4,8 @@
 //   move      if (gesture && drag_selection_to(*gesture, view, metrics, move.position)) draw again
 //   release   finish_selection_gesture(*gesture, ...) says what is to be done
 //
-// The gesture is the window's; everything else that the window does drops it.
+// The gesture is the window's; everything else that the window does drops it. The terminal
+// has a selection of its own (`brindle_terminal/selection.h`), which isn't used here.
 #pragma once
 #include <optional>
 #include <span>

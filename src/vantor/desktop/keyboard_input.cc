@@ -69,6 +69,26 @@ bool is_printable(std::string_view text) {
   return !text.empty() && first >= 0x20 && !(first >= 0x7F && first <= 0x9F);
 }
 
+/// What a key types, and whether that waits for the next key.
+struct TypedByKey {
+  std::optional<std::string> text;
+  bool is_dead = false;
+};
+
+TypedByKey typed_by_key(UINT key, UINT scan_code, bool control, bool shift, bool alt,
+                        bool caps_lock) {
+  std::array<uint8_t, 256> state{};
+  if (control) state[VK_CONTROL] = 0x80;
+  if (shift) state[VK_SHIFT] = 0x80;
+  if (alt) state[VK_MENU] = 0x80;
+  if (caps_lock) state[VK_CAPITAL] = 1;
+  char text[32];
+  int size = ToUnicode(key, scan_code, state.data(), text, sizeof text, 4);
+  std::string typed(text, static_cast<size_t>(std::abs(size)));
+  if (!is_printable(typed)) return {};
+  return {typed, size < 0};
+}
+
 }  // namespace
 
 Modifiers current_modifiers() {
@@ -85,15 +105,17 @@ bool caps_lock_is_on() {
 
 std::optional<std::string> char_for_key(UINT key, UINT scan_code, bool control, bool shift,
                                         bool alt, bool caps_lock) {
-  std::array<uint8_t, 256> state{};
-  if (control) state[VK_CONTROL] = 0x80;
-  if (shift) state[VK_SHIFT] = 0x80;
-  if (alt) state[VK_MENU] = 0x80;
-  if (caps_lock) state[VK_CAPITAL] = 1;
-  char text[32];
-  int size = ToUnicode(key, scan_code, state.data(), text, sizeof text, 4);
-  std::string typed(text, static_cast<size_t>(std::abs(size)));
-  return is_printable(typed) ? std::optional(typed) : std::nullopt;
+  return typed_by_key(key, scan_code, control, shift, alt, caps_lock).text;
+}
+
+PlatformKey platform_key(UINT key, UINT scan_code, const Modifiers& modifiers) {
+  const bool alt_gr = alt_gr_is_down();
+  const std::optional<std::string> character = char_for_key(key, scan_code, false, false, false);
+  return {.kind = PlatformKey::Kind::VirtualKey,
+          .code = key,
+          .modifiers = modifiers,
+          .character = character ? base::decode_char(*character).code : 0,
+          .is_dead = typed_by_key(key, scan_code, alt_gr, modifiers.shift, alt_gr, false).is_dead};
 }
 
 std::optional<std::string> key_char_for_virtual_key(UINT key) {

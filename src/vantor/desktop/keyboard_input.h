@@ -14,6 +14,9 @@ namespace vantor {
 Modifiers current_modifiers();
 bool caps_lock_is_on();
 
+/// For the shortcuts and the terminal: see PlatformKey.
+PlatformKey platform_key(platform::UINT key, platform::UINT scan_code, const Modifiers& modifiers);
+
 /// None for a key that has no name and types nothing.
 std::optional<Keystroke> keystroke_for_key(platform::UINT key, platform::UINT scan_code,
                                            const Modifiers& modifiers);

@@ -61,7 +61,7 @@ Answer WindowInner::key_down(const WindowMessage& message) {
   auto key = static_cast<int>(message.wparam);
   if (key == VK_PROCESSKEY) key = static_cast<int>(ImmGetVirtualKey(hwnd));
   Modifiers modifiers = current_modifiers();
-  PlatformKeyScope record({PlatformKey::Kind::VirtualKey, static_cast<uint32_t>(key), modifiers});
+  PlatformKeyScope record(platform_key(static_cast<UINT>(key), scan_code_of(message), modifiers));
   if (is_modifier(key) || key == VK_CAPITAL) {
     std::optional<ModifierChange> change = modifier_change(key, modifiers);
     return change && send_input(*change) ? handled : propagated;
@@ -90,7 +90,7 @@ Answer WindowInner::key_down(const WindowMessage& message) {
 Answer WindowInner::key_up(const WindowMessage& message) {
   auto key = static_cast<int>(message.wparam);
   Modifiers modifiers = current_modifiers();
-  PlatformKeyScope record({PlatformKey::Kind::VirtualKey, static_cast<uint32_t>(key), modifiers});
+  PlatformKeyScope record(platform_key(static_cast<UINT>(key), scan_code_of(message), modifiers));
   if (is_modifier(key) || key == VK_CAPITAL) {
     std::optional<ModifierChange> change = modifier_change(key, modifiers);
     return change && send_input(*change) ? handled : propagated;

@@ -300,16 +300,20 @@ TEST_F(WindowsWindowTest, NamesKeysAndTypesWhatNobodyTakes) {
     std::string key;
     std::string text;
     uint32_t code;
+    /// Without Shift and the like.
+    char32_t character;
   };
   const Case cases[] = {
-      {"us", {"keydown", "50", "key", "10", "keyup", "50"}, "shift-!:!", "!", '1'},
-      {"us", {"key", "36"}, "enter:", "", VK_RETURN},
-      {"us", {"keydown", "64", "key", "55", "keyup", "64"}, "alt-v:v", "", 'V'},
-      {"ru", {"key", "55"}, "v:м", "м", 'V'},
-      {"ru", {"keydown", "37", "key", "59", "keyup", "37"}, "ctrl-б:", "", VK_OEM_COMMA},
-      {"de", {"keydown", "108", "key", "24", "keyup", "108"}, "q:@", "@", 'Q'},
-      {"us", {"key", "66", "key", "38", "key", "66"}, "a:A", "A", 'A'},             // Caps Lock
-      {"us", {"key", "77", "key", "79", "key", "77"}, "7:7", "7", VK_NUMPAD0 + 7},  // Num Lock
+      {"us", {"keydown", "50", "key", "10", "keyup", "50"}, "shift-!:!", "!", '1', '1'},
+      {"us", {"key", "36"}, "enter:", "", VK_RETURN, 0},
+      {"us", {"keydown", "64", "key", "55", "keyup", "64"}, "alt-v:v", "", 'V', 'v'},
+      {"ru", {"key", "55"}, "v:м", "м", 'V', U'м'},
+      {"ru", {"keydown", "37", "key", "59", "keyup", "37"}, "ctrl-б:", "", VK_OEM_COMMA, U'б'},
+      {"de", {"keydown", "108", "key", "24", "keyup", "108"}, "q:@", "@", 'Q', 'q'},
+      {"de", {"keydown", "50", "key", "20", "keyup", "50"}, "shift-?:?", "?", VK_OEM_8, U'ß'},
+      // With Caps Lock and with Num Lock.
+      {"us", {"key", "66", "key", "38", "key", "66"}, "a:A", "A", 'A', 'a'},
+      {"us", {"key", "77", "key", "79", "key", "77"}, "7:7", "7", VK_NUMPAD0 + 7, '7'},
   };
   for (const Case& c : cases) {
     run("setxkbmap", {c.layout});
@@ -327,6 +331,8 @@ TEST_F(WindowsWindowTest, NamesKeysAndTypesWhatNobodyTakes) {
     for (const PlatformKey& record : records) {
       EXPECT_EQ(record.kind, PlatformKey::Kind::VirtualKey);
       EXPECT_EQ(record.code, c.code) << c.key;
+      EXPECT_EQ(record.character, c.character) << c.key;
+      EXPECT_FALSE(record.is_dead);
     }
   }
 
@@ -336,6 +342,7 @@ TEST_F(WindowsWindowTest, NamesKeysAndTypesWhatNobodyTakes) {
   run("xdotool", {"key", "21"});
   settle();
   EXPECT_EQ(field.composed, "´");
+  EXPECT_TRUE(records.back().is_dead);
   events.clear();
   run("xdotool", {"key", "26"});
   settle();

@@ -46,6 +46,10 @@ struct PlatformKey {
   Kind kind = Kind::None;
   uint32_t code = 0;
   Modifiers modifiers;
+  /// What the key types while no other is held, in the active layout; 0 for nothing.
+  char32_t character = 0;
+  /// Alone it types nothing, but changes the next character.
+  bool is_dead = false;
 };
 
 /// The record of this thread; of kind `None` outside of key messages.
