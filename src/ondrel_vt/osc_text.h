@@ -9,14 +9,6 @@
 
 namespace ondrel_vt {
 
-bool is_letter_or_digit(char c);
-bool is_control(char32_t code);
-bool has_control(std::string_view text);
-std::string without(std::string_view text, bool (*is_unwanted)(char32_t code));
-inline std::string without_controls(std::string_view text) {
-  return without(text, is_control);
-}
-
 /// The text before the first `separator`, or all of it.
 inline std::string_view first_field(std::string_view text, char separator = ';') {
   return text.substr(0, text.find(separator));
