@@ -7,7 +7,6 @@
 // It is closed for the receiver when the last sender is gone and the queue is
 // empty, and for the senders when the receiver is gone.
 #pragma once
-#include <chrono>
 #include <condition_variable>
 #include <cstddef>
 #include <deque>
@@ -18,9 +17,9 @@
 #include <mutex>
 #include <utility>
 
-namespace base {
+#include "base/instant.h"
 
-using Instant = std::chrono::steady_clock::time_point;
+namespace base {
 
 enum class ChannelStatus { Done, Closed, TimedOut };
 

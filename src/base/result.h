@@ -24,6 +24,7 @@ enum class ErrorKind {
   DiskFull,
   AccessDenied,
   InvalidData,
+  TooLarge,
   UnexpectedEnd,
   Other,
 };

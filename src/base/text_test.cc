@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "base/ascii.h"
+#include "base/control_chars.h"
 #include "base/sha256.h"
 #include "base/utf8.h"
 
@@ -43,6 +45,34 @@ TEST(Utf8, CutSplitsNoCharacter) {
   EXPECT_EQ(cut_utf8("端端", 5), "端");
   EXPECT_EQ(cut_utf8("端端", 6), "端端");
   EXPECT_EQ(cut_utf8("端", 2), "");
+}
+
+TEST(ControlChars, BecomeSpacesOnASingleLine) {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"", ""},
+      {"вкладка 1", "вкладка 1"},
+      {"a\r\n\tb\x7F", "a   b "},
+      {"a\u0085b\u009Fc\u00A0d", "a b c\u00A0d"},
+      {"a\u2028b\u2029c\u202Ad", "a b c\u202Ad"},
+      {std::string_view("\0x", 2), " x"},
+  };
+  for (auto [text, line] : cases) {
+    EXPECT_EQ(sanitize_control_chars(text), line);
+    std::string buffer;
+    std::string_view drawn = sanitize_control_chars(text, buffer);
+    EXPECT_EQ(drawn, line);
+    EXPECT_EQ(drawn.data() == text.data(), text == line) << "copied only where it must be";
+  }
+}
+
+TEST(ControlChars, AreFoundAndRemoved) {
+  EXPECT_TRUE(has_control("a\u0085"));
+  EXPECT_FALSE(has_control("端\u2028")) << "its bytes are no characters";
+  EXPECT_EQ(without_controls("a\x1b[1m\u009B端\n"), "a[1m端");
+}
+
+TEST(Ascii, BytesOfOtherLettersAreNone) {
+  for (char c : std::string_view("端ж é")) EXPECT_FALSE(is_ascii_letter_or_digit(c));
 }
 
 TEST(Sha256, IsLowerCaseHex) {

@@ -8,4 +8,9 @@ bool is_white_space(char32_t code);
 /// The text without the white space at both ends.
 std::string_view trim(std::string_view text);
 
+/// Is there nothing but white space?
+inline bool is_blank(std::string_view text) {
+  return trim(text).empty();
+}
+
 }  // namespace base

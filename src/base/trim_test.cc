@@ -11,7 +11,10 @@ TEST(Trim, TakesUnicodeWhiteSpaceFromBothEnds) {
       {"\u200Bx", "\u200Bx"},  {"x\x80 ", "x\x80"},
       {" \xA0", "\xA0"},
   };
-  for (auto [text, trimmed] : cases) EXPECT_EQ(trim(text), trimmed) << text;
+  for (auto [text, trimmed] : cases) {
+    EXPECT_EQ(trim(text), trimmed) << text;
+    EXPECT_EQ(is_blank(text), *trimmed == 0) << text;
+  }
 }
 
 }  // namespace base

@@ -4,7 +4,9 @@
 #include <array>
 #include <ranges>
 
+#include "base/ascii.h"
 #include "base/base64.h"
+#include "base/control_chars.h"
 #include "base/trim.h"
 #include "base/utf8.h"
 #include "ondrel_vt/osc_text.h"
@@ -45,8 +47,9 @@ std::optional<Enum> enumerator(const std::string_view (&words)[count], std::stri
 }
 
 bool is_made_of(std::string_view text, std::string_view signs) {
-  return std::ranges::all_of(
-      text, [&](char c) { return is_letter_or_digit(c) || signs.find(c) != signs.npos; });
+  return std::ranges::all_of(text, [&](char c) {
+    return base::is_ascii_letter_or_digit(c) || signs.find(c) != signs.npos;
+  });
 }
 
 bool is_name(std::string_view text) {
@@ -79,11 +82,6 @@ bool is_id(std::string_view id) {
   return segments <= id_segments;
 }
 
-/// Embeddings, overrides and isolates: they could make a text read as another one.
-bool is_direction_control(char32_t code) {
-  return (code >= 0x202A && code <= 0x202E) || (code >= 0x2066 && code <= 0x2069);
-}
-
 struct TextLimits {
   size_t encoded;
   size_t decoded;
@@ -96,8 +94,8 @@ bool read_text(std::optional<std::string_view> encoded, TextLimits limits,
   if (encoded->size() > limits.encoded) return false;
   auto text = base::decode_base64(*encoded, base::Base64Padding::Optional);
   if (!text || text->size() > limits.decoded) return false;
-  if (!base::is_valid_utf8(*text) || has_control(*text)) return false;
-  std::string shown = without(*text, is_direction_control);
+  if (!base::is_valid_utf8(*text) || base::has_control(*text)) return false;
+  std::string shown = base::replace_chars(*text, base::is_direction_control, "");
   if (!shown.empty()) out = std::move(shown);
   return true;
 }

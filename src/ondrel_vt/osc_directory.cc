@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/control_chars.h"
 #include "base/trim.h"
 #include "ondrel_vt/osc_text.h"
 
@@ -46,7 +47,7 @@ std::optional<std::string> windows_path(std::string_view text) {
   // "C:" is a drive, a longer name is one of PowerShell's own: `HKLM:\Software`.
   std::string_view drive = std::string_view(path).substr(0, path.find_first_of(R"(\/)"));
   if (drive.size() > 2 && drive.ends_with(':')) return std::nullopt;
-  if (path.empty() || has_control(path)) return std::nullopt;
+  if (path.empty() || base::has_control(path)) return std::nullopt;
   return path;
 }
 

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <ranges>
 
+#include "base/ascii.h"
 #include "base/base64.h"
+#include "base/control_chars.h"
 #include "base/trim.h"
 #include "base/utf8.h"
 #include "ondrel_vt/agent_status.h"
@@ -61,7 +63,7 @@ Event read_osc_7(ShadowOutput&, std::string_view text) {
 
 Event read_progress(std::string_view text) {
   constexpr size_t limit = 256;
-  std::string shown = without_controls(text);
+  std::string shown = base::without_controls(text);
   size_t characters = 0;
   size_t end = 0;
   while (end < shown.size() && characters < limit) {
@@ -75,8 +77,7 @@ Event read_progress(std::string_view text) {
 /// Texts with a sub-command's number in front are none of ours.
 bool starts_with_number(std::string_view text) {
   std::string_view first = first_field(text);
-  return !first.empty() && first.size() < text.size() &&
-         std::ranges::all_of(first, [](char c) { return c >= '0' && c <= '9'; });
+  return !first.empty() && first.size() < text.size() && std::ranges::all_of(first, base::is_digit);
 }
 
 Event read_osc_9(ShadowOutput& output, std::string_view text) {

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <ranges>
 
+#include "base/ascii.h"
 #include "base/base64.h"
+#include "base/control_chars.h"
 #include "base/decimal.h"
 #include "base/trim.h"
 #include "base/utf8.h"
@@ -17,12 +19,12 @@ constexpr size_t text_limit = 4096;
 constexpr size_t id_limit = 64;
 
 bool is_blank(const Notification& notification) {
-  return base::trim(notification.title).empty() && base::trim(notification.body).empty();
+  return base::is_blank(notification.title) && base::is_blank(notification.body);
 }
 
 std::string cleaned_id(std::string_view text) {
   auto belongs = [](char c) {
-    return is_letter_or_digit(c) || std::string_view("_-+.").contains(c);
+    return base::is_ascii_letter_or_digit(c) || std::string_view("_-+.").contains(c);
   };
   std::string id;
   std::ranges::copy_if(text, std::back_inserter(id), belongs);
@@ -55,12 +57,13 @@ ChunkHeader read_header(std::string_view text) {
 }
 
 std::optional<std::string> decoded(std::string_view data, bool is_base64) {
-  if (!is_base64) return without_controls(data);
+  if (!is_base64) return base::without_controls(data);
   std::string digits(data);
   std::erase_if(digits, [](char c) { return std::string_view("\t\n\f\r ").contains(c); });
   return base::decode_base64(digits, base::Base64Padding::Optional)
-      .transform(
-          [](const std::string& bytes) { return without_controls(base::repair_utf8(bytes)); });
+      .transform([](const std::string& bytes) {
+        return base::without_controls(base::repair_utf8(bytes));
+      });
 }
 
 using OpenNotifications = std::vector<OpenNotification>;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/ascii.h"
+#include "base/control_chars.h"
 #include "base/decimal.h"
 #include "base/percent.h"
 #include "base/trim.h"
@@ -26,8 +28,8 @@ std::optional<char> hex_byte(std::string_view text) {
 }
 
 std::string without_drive_slash(std::string path) {
-  auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
-  if (path.size() >= 3 && path[0] == '/' && is_letter(path[1]) && path[2] == ':') path.erase(0, 1);
+  if (path.size() >= 3 && path[0] == '/' && base::is_ascii_letter(path[1]) && path[2] == ':')
+    path.erase(0, 1);
   return path;
 }
 
@@ -40,21 +42,6 @@ std::optional<std::string_view> after_host(std::string_view url, std::string_vie
 }
 
 }  // namespace
-
-bool is_letter_or_digit(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
-}
-
-std::string without(std::string_view text, bool (*is_unwanted)(char32_t code)) {
-  std::string kept;
-  kept.reserve(text.size());
-  while (!text.empty()) {
-    base::DecodedChar next = base::decode_char(text);
-    if (!is_unwanted(next.code)) kept += text.substr(0, next.length);
-    text.remove_prefix(next.length);
-  }
-  return kept;
-}
 
 std::optional<std::pair<std::string_view, std::string_view>> split_once(std::string_view text,
                                                                         char separator) {
@@ -85,7 +72,7 @@ std::string backslash_decoded(std::string_view text) {
 
 std::optional<std::string> checked_path(std::string_view text) {
   text = base::trim(text);
-  if (text.empty() || has_control(text)) return std::nullopt;
+  if (text.empty() || base::has_control(text)) return std::nullopt;
   return std::string(text);
 }
 
@@ -95,7 +82,7 @@ std::optional<std::string> checked_host(std::string_view text) {
   auto starts_character = [](unsigned char byte) { return (byte & 0xC0) != 0x80; };
   if (std::ranges::count_if(text, starts_character) > std::ptrdiff_t{host_limit})
     return std::nullopt;
-  if (has_control(text)) return std::nullopt;
+  if (base::has_control(text)) return std::nullopt;
   return std::string(text);
 }
 
@@ -121,7 +108,7 @@ std::optional<std::string> url_host(std::string_view url) {
 }
 
 std::optional<std::string> cleaned_command_line(std::string_view text) {
-  std::string line = without_controls(text);
+  std::string line = base::without_controls(text);
   std::string_view cut = base::cut_utf8(base::trim(line), command_line_limit);
   if (cut.empty()) return std::nullopt;
   return std::string(cut);

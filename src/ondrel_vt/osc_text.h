@@ -7,17 +7,7 @@
 #include <string_view>
 #include <utility>
 
-#include "base/control_chars.h"
-
 namespace ondrel_vt {
-
-bool is_letter_or_digit(char c);
-using base::has_control;
-using base::is_control;
-std::string without(std::string_view text, bool (*is_unwanted)(char32_t code));
-inline std::string without_controls(std::string_view text) {
-  return without(text, is_control);
-}
 
 /// The text before the first `separator`, or all of it.
 inline std::string_view first_field(std::string_view text, char separator = ';') {

@@ -8,11 +8,11 @@
 // go; there is no timer, so the owner watches `sync_deadline` and calls `stop_sync` when
 // it has passed. One thread at a time.
 #pragma once
-#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "base/instant.h"
 #include "parvex/control_functions.h"
 #include "parvex/escape_parser.h"
 #include "parvex/handler.h"
@@ -21,10 +21,10 @@ namespace parvex {
 
 class Processor {
  public:
-  using Instant = std::chrono::steady_clock::time_point;
+  using Instant = base::Instant;
   using Clock = Instant (*)();
 
-  explicit Processor(Clock now = std::chrono::steady_clock::now) : now_(now) {}
+  explicit Processor(Clock now = Instant::clock::now) : now_(now) {}
 
   void feed(Handler& handler, std::string_view bytes);
 

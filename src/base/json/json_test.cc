@@ -14,6 +14,13 @@ std::string nested(int depth) {
   return std::string(depth, '[') + std::string(depth, ']');
 }
 
+/// A list of so many numbers.
+std::string zeros(int count) {
+  std::string text = "[0";
+  for (int i = 1; i < count; ++i) text += ",0";
+  return text + ']';
+}
+
 TEST(Json, EveryMalformedTextNamesItsPlace) {
   struct Case {
     std::string text;
@@ -42,6 +49,7 @@ TEST(Json, EveryMalformedTextNamesItsPlace) {
       {"1 1", "trailing characters at line 1 column 3"},
       {nested(129), "recursion limit exceeded at line 1 column 129"},
       {std::string(1 << 20, '['), "recursion limit exceeded at line 1 column 129"},
+      {zeros(value_limit), "too many values at line 1 column 2000000"},
   };
   for (const Case& c : cases) {
     base::Result<Value> parsed = parse(c.text);
@@ -49,6 +57,7 @@ TEST(Json, EveryMalformedTextNamesItsPlace) {
     EXPECT_EQ(parsed.error().text, c.error) << c.text.substr(0, 40);
   }
   EXPECT_TRUE(parse(nested(128)));
+  EXPECT_TRUE(parse(zeros(value_limit - 1)));
 }
 
 TEST(Json, WhatIsParsedIsWrittenBack) {

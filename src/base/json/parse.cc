@@ -7,14 +7,11 @@
 #include <limits>
 #include <unordered_map>
 
+#include "base/ascii.h"
 #include "base/utf8.h"
 
 namespace json {
 namespace {
-
-bool is_digit(char c) {
-  return c >= '0' && c <= '9';
-}
 
 /// The last value of a key counts, at the place of the first.
 void merge_members(Object& members) {
@@ -88,6 +85,7 @@ class Parser {
 
   bool read_value(Value& value) {
     skip_space();
+    if (++values_ > value_limit) return fault("too many values");
     size_t start = at_;
     bool read = read_kind(value);
     value.set_offset(static_cast<uint32_t>(start));
@@ -126,8 +124,8 @@ class Parser {
   }
 
   bool skip_digits() {
-    if (!is_digit(peek())) return false;
-    while (is_digit(peek())) ++at_;
+    if (!base::is_digit(peek())) return false;
+    while (base::is_digit(peek())) ++at_;
     return true;
   }
 
@@ -135,13 +133,13 @@ class Parser {
     size_t start = at_;
     bool negative = peek() == '-';
     if (negative) ++at_;
-    if (!is_digit(peek())) {
+    if (!base::is_digit(peek())) {
       return fault_or_end(negative ? "invalid number" : "expected value",
                           "EOF while parsing a value");
     }
     if (peek() == '0') {
       ++at_;
-      if (is_digit(peek())) return fault("invalid number");
+      if (base::is_digit(peek())) return fault("invalid number");
     } else {
       skip_digits();
     }
@@ -313,6 +311,7 @@ class Parser {
   Duplicates duplicates_;
   size_t at_ = 0;
   int depth_ = 0;
+  int values_ = 0;
   const char* fault_ = nullptr;
   size_t fault_at_ = 0;
 };

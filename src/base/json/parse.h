@@ -11,6 +11,8 @@
 namespace json {
 
 inline constexpr int depth_limit = 128;
+/// A value takes some fifty times the memory of its shortest text.
+inline constexpr int value_limit = 1'000'000;
 
 enum class Duplicates {
   /// The last value of a key counts, at the place of the first.

@@ -32,10 +32,6 @@ bool operator==(const ProjectedRow& a, const ProjectedRow& b) {
 
 namespace {
 
-bool is_blank(std::string_view text) {
-  return base::trim(text).empty();
-}
-
 template <class Info>
 using ById = std::unordered_map<std::string_view, const Info*>;
 
@@ -48,7 +44,7 @@ const Info* look_up(const ById<Info>& infos, std::string_view id) {
 /// The first text that isn't blank, or empty.
 std::string first_words(std::initializer_list<const std::optional<std::string>*> candidates) {
   for (const auto* text : candidates) {
-    if (*text && !is_blank(**text)) return **text;
+    if (*text && !base::is_blank(**text)) return **text;
   }
   return {};
 }
@@ -57,13 +53,13 @@ ProjectedRow build_projected_row(const PaneInfo& pane, const std::string& instan
                                  const WorkspaceInfo* space, const TabInfo* tab) {
   static const std::optional<std::string> none;
   const std::optional<std::string>& root = space ? space->cwd : none;
-  bool tab_fits = tab && tab->workspace_id == pane.workspace_id && !is_blank(tab->label);
+  bool tab_fits = tab && tab->workspace_id == pane.workspace_id && !base::is_blank(tab->label);
   ProjectedRow row{
       .instance_uuid = instance_uuid,
       .pane_id = pane.pane_id,
       .space_id = pane.workspace_id,
       .tab_id = pane.tab_id,
-      .space_label = space && !is_blank(space->label) ? space->label : pane.workspace_id,
+      .space_label = space && !base::is_blank(space->label) ? space->label : pane.workspace_id,
       .tab_label = tab_fits ? tab->label : std::string(),
       .title = first_words({&pane.label, &pane.title, &pane.terminal_title_stripped}),
       .directory = pane_directory(pane, space),
@@ -132,7 +128,7 @@ std::shared_ptr<ProjectedSession> project_session(const DecodedSnapshot& snapsho
   std::unordered_map<std::string_view, size_t> space_places;
   for (const auto& space : snapshot.spaces) {
     bool is_new = space_places.emplace(space->workspace_id, space_places.size()).second;
-    if (is_blank(space->workspace_id) || !is_new) return nullptr;
+    if (base::is_blank(space->workspace_id) || !is_new) return nullptr;
     session->spaces.push_back(
         {space->workspace_id, space->label, space->cwd.value_or(std::string()), {}});
   }
@@ -145,7 +141,7 @@ std::shared_ptr<ProjectedSession> project_session(const DecodedSnapshot& snapsho
   std::unordered_map<std::string_view, TabPlace> tab_places;
   for (const auto& tab : snapshot.tabs) {
     auto space = space_places.find(tab->workspace_id);
-    if (space == space_places.end() || is_blank(tab->tab_id)) return nullptr;
+    if (space == space_places.end() || base::is_blank(tab->tab_id)) return nullptr;
     std::vector<TabNode>& tabs = session->spaces[space->second].tabs;
     if (!tab_places.emplace(tab->tab_id, TabPlace{space->second, tabs.size(), tab.get()}).second)
       return nullptr;
@@ -156,7 +152,7 @@ std::shared_ptr<ProjectedSession> project_session(const DecodedSnapshot& snapsho
   for (const auto& pane : snapshot.panes) {
     auto place = tab_places.find(pane->tab_id);
     if (place == tab_places.end() || place->second.info->workspace_id != pane->workspace_id ||
-        is_blank(pane->pane_id) || !pane_ids.insert(pane->pane_id).second)
+        base::is_blank(pane->pane_id) || !pane_ids.insert(pane->pane_id).second)
       return nullptr;
     const TabPlace& tab = place->second;
     ProjectedRow row = build_projected_row(*pane, session->source.instance_uuid,

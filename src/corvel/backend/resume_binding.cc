@@ -3,8 +3,6 @@
 #include <algorithm>
 
 #include "base/sha256.h"
-#include "base/trim.h"
-#include "base/utf8.h"
 #include "corvel/servers/pool_file.h"
 #include "corvel/servers/source.h"
 #include "headless/mux/local_mux.h"
@@ -12,20 +10,10 @@
 
 namespace corvel {
 
+using headless::is_terminal_identity;
 using headless::SourceKind;
 
 namespace {
-
-/// Not blank, and without control characters.
-bool is_identity(std::string_view text) {
-  if (base::trim(text).empty()) return false;
-  while (!text.empty()) {
-    base::DecodedChar next = base::decode_char(text);
-    if (next.code < 0x20 || (next.code >= 0x7F && next.code <= 0x9F)) return false;
-    text.remove_prefix(next.length);
-  }
-  return true;
-}
 
 /// A brain of this machine that the window has no other name for.
 SourceKind local_source(const std::string& instance) {
@@ -39,8 +27,9 @@ bool is_well_formed(const ResumeBinding& binding) {
   bool is_place = std::holds_alternative<headless::FleetPlace>(binding.source);
   return validate_source(binding.source) &&
          binding.binding.has_value() != is_local(binding.source) &&
-         binding.revision.has_value() == is_place && is_identity(binding.pane) &&
-         is_identity(binding.uuid) && is_identity(binding.instance) && is_identity(binding.boot);
+         binding.revision.has_value() == is_place && is_terminal_identity(binding.pane) &&
+         is_terminal_identity(binding.uuid) && is_terminal_identity(binding.instance) &&
+         is_terminal_identity(binding.boot);
 }
 
 std::optional<ResumeBinding> resolve_resume_binding(const WorkerHandle& worker,

@@ -79,10 +79,9 @@ void ScreenPainter::paint_text(const PaintedRow& row, const Edges& edges) {
 
 void ScreenPainter::paint_shapes(const PaintedRow& row, const Edges& edges) {
   if (row.shapes.empty()) return;
-  vantor::SpriteAtlas& atlas = *window_.platform_window->sprite_atlas();
   const CellShapeSize size = view_.rows.layout().shape_size(edges.bottom - edges.top);
   for (const PaintedRow::Shape& shape : row.shapes) {
-    if (auto tile = view_.shape_tiles.find(shape.character, size, atlas)) {
+    if (auto tile = view_.shape_tiles.find(shape.character, size, window_)) {
       stamps_.paint_sprite({left_ + static_cast<float>(shape.left), static_cast<float>(edges.top)},
                            *tile, shape.color);
     }

@@ -23,13 +23,13 @@ ShapeTiles::Tiles& ShapeTiles::tiles_of(const CellShapeSize& size) {
 }
 
 std::optional<vantor::AtlasTile> ShapeTiles::find(char32_t character, const CellShapeSize& size,
-                                                  vantor::SpriteAtlas& atlas) {
-  if (std::exchange(generation_, atlas.generation()) != atlas.generation()) {
+                                                  vantor::Window& window) {
+  if (std::exchange(epoch_, window.mask_epoch()) != window.mask_epoch()) {
     for (Tiles& tiles : tiles_) tiles.by_character.clear();
   }
   auto [known, is_new] = tiles_of(size).by_character.try_emplace(character);
   if (!is_new) return known->second;
-  auto tile = atlas.get_or_insert_with(
+  auto tile = window.find_mask(
       key_of(character, size), [&]() -> base::Result<std::optional<vantor::AtlasPicture>> {
         std::vector<uint8_t> pixels = draw_cell_shape(character, size);
         if (pixels.empty()) return std::nullopt;

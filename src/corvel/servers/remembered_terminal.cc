@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/trim.h"
 #include "corvel/profile/profile_state.h"
 #include "corvel/servers/pool_file.h"
 #include "corvel/servers/source.h"
@@ -12,19 +11,16 @@ namespace corvel {
 using base::ErrorKind;
 using base::Result;
 using headless::ExactTerminal;
+using headless::is_terminal_identity;
 using headless::LastActive;
 using headless::ServersList;
 
 namespace {
 
-bool is_name(std::string_view text) {
-  return !base::trim(text).empty() &&
-         std::ranges::none_of(text, [](unsigned char c) { return c < 0x20 || c == 0x7F; });
-}
-
 Result<> check(const RunningBrain& brain) {
-  bool good = is_name(brain.instance) && is_name(brain.instance_uuid) && is_name(brain.boot_id) &&
-              !brain.live_panes.empty() && std::ranges::all_of(brain.live_panes, is_name);
+  bool good = is_terminal_identity(brain.instance) && is_terminal_identity(brain.instance_uuid) &&
+              is_terminal_identity(brain.boot_id) && !brain.live_panes.empty() &&
+              std::ranges::all_of(brain.live_panes, is_terminal_identity);
   if (good) return {};
   return base::fail(ErrorKind::InvalidData, "the brain names no terminal that can be opened");
 }

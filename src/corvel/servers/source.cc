@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/trim.h"
 #include "base/utf8.h"
 
@@ -28,29 +29,21 @@ Result<> check(bool good) {
   return {};
 }
 
-bool is_blank(std::string_view text) {
-  return base::trim(text).empty();
-}
-
-bool is_letter_or_digit(char32_t c) {
-  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
-
 /// Empty for the default instance.
 bool is_instance(std::string_view name) {
   return name.size() <= 64 && std::ranges::all_of(name, [](unsigned char c) {
-           return is_letter_or_digit(c) || c == '-' || c == '_';
+           return base::is_ascii_letter_or_digit(c) || c == '-' || c == '_';
          });
 }
 
 Result<> validate(const FarWss& far) {
-  return check(!is_blank(far.server_id));
+  return check(!base::is_blank(far.server_id));
 }
 Result<> validate(const FarSsh& far) {
-  return check(!is_blank(far.route_id));
+  return check(!base::is_blank(far.route_id));
 }
 Result<> validate(const FleetPlace& place) {
-  if (is_blank(place.route_id) || place.route_id == "local" || !place.parent) return refuse();
+  if (base::is_blank(place.route_id) || place.route_id == "local" || !place.parent) return refuse();
   bool is_far = std::holds_alternative<FarWss>(*place.parent) ||
                 std::holds_alternative<FarSsh>(*place.parent);
   return is_far ? validate_source(*place.parent) : refuse();
@@ -117,7 +110,8 @@ Result<> validate_source(const SourceKind& source) {
 Result<> validate_wsl_distro(std::string_view name) {
   auto may_stand = [](char32_t c) {
     constexpr std::string_view punctuation = " -._";
-    if (c < 0xA0) return is_letter_or_digit(c) || punctuation.find(static_cast<char>(c)) < 4;
+    if (c < 0xA0)
+      return base::is_ascii_letter_or_digit(c) || punctuation.find(static_cast<char>(c)) < 4;
     return !base::is_white_space(c);
   };
   constexpr std::string_view not_first = " -.", not_last = " .";

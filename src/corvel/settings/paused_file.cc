@@ -61,8 +61,8 @@ Result<platform::File> lock(const std::string& config_dir, const platform::Clock
 
 bool has_blank_part(const auto& keys) {
   return std::ranges::any_of(keys, [](const auto& key) {
-    return base::trim(key.source).empty() || base::trim(key.instance_uuid).empty() ||
-           base::trim(key.id).empty();
+    return base::is_blank(key.source) || base::is_blank(key.instance_uuid) ||
+           base::is_blank(key.id);
   });
 }
 

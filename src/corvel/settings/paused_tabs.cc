@@ -8,10 +8,6 @@
 namespace corvel {
 namespace {
 
-bool is_blank(std::string_view text) {
-  return base::trim(text).empty();
-}
-
 template <class Key>
 Key key_of(std::string_view source, std::string_view instance, std::string_view id) {
   return {std::string(source), std::string(instance), std::string(id)};
@@ -21,7 +17,7 @@ Key key_of(std::string_view source, std::string_view instance, std::string_view 
 template <class Key>
 bool insert(std::set<Key>& keys, std::string_view source, std::string_view instance,
             std::string_view id) {
-  if (is_blank(source) || is_blank(instance) || is_blank(id)) return false;
+  if (base::is_blank(source) || base::is_blank(instance) || base::is_blank(id)) return false;
   return keys.insert(key_of<Key>(source, instance, id)).second;
 }
 
@@ -127,7 +123,7 @@ bool PausedRegistry::replace_for(std::string_view source, std::string_view insta
 
 bool PausedRegistry::reconcile(std::string_view source, std::string_view instance,
                                std::span<const PanePlace> panes) {
-  if (empty() || is_blank(source) || is_blank(instance)) return false;
+  if (empty() || base::is_blank(source) || base::is_blank(instance)) return false;
   std::set<std::string_view> present_tabs, present_spaces;
   for (const PanePlace& pane : panes) {
     present_tabs.insert(pane.tab());

@@ -21,8 +21,8 @@ std::string path_in(const std::string& config_dir) {
 }
 
 bool is_valid(const PaneKey& pane) {
-  return headless::parse_target_key(pane.target) && !base::trim(pane.instance_uuid).empty() &&
-         !base::trim(pane.pane_id).empty();
+  return headless::parse_target_key(pane.target) && !base::is_blank(pane.instance_uuid) &&
+         !base::is_blank(pane.pane_id);
 }
 
 /// Only objects here, though records are read from arrays as well.

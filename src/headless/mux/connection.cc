@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <exception>
+
 #include "headless/mux/frame_reader.h"
 #include "headless/mux/handshake.h"
 
@@ -231,6 +233,16 @@ void MuxConnection::note_question() {
 
 base::Result<> MuxConnection::flush_control() {
   if (!control_pending_.exchange(false)) return {};
+  try {
+    return write_mailbox();
+  } catch (const std::exception&) {
+    // Answers are as long as the brain's pings: there may be no memory for them.
+    mark_lost("the mux control writer stopped");
+    return failure();
+  }
+}
+
+base::Result<> MuxConnection::write_mailbox() {
   control_batch_.clear();
   auto batch = mailbox_.take(control_batch_, clock().now(), signs_of_life_);
   if (batch.ping) note_question();

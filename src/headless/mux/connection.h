@@ -164,6 +164,8 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
 
   void note_life();
   // What the reader does with a frame. Each gives the reason for the end, if it is one.
+  using Arrival = base::Result<std::optional<mux_proto::Frame>>;
+  std::optional<std::string> handle_arrival(const Arrival& frame);
   std::optional<std::string> handle(const mux_proto::Frame& frame);
   std::optional<std::string> handle_connection(const mux_proto::Message& message);
   std::optional<std::string> handle_control(const mux_proto::Message& message);
@@ -174,6 +176,7 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
 
   // Under the writer lock.
   base::Result<> flush_control();
+  base::Result<> write_mailbox();
   base::Result<> write(std::string_view bytes);
   /// What is written next calls for an answer.
   void note_question();

@@ -1,9 +1,12 @@
 // What a connection does with the frames that arrive, on its reader thread.
 #include <fmt/format.h>
 
+#include <exception>
+
 #include "base/log.h"
 #include "headless/mux/connection.h"
 #include "headless/mux/frame_reader.h"
+#include "headless/mux/trace_log.h"
 
 namespace headless {
 
@@ -19,21 +22,29 @@ void MuxConnection::read(const Weak& connection, FrameReader reader) {
     if (auto self = connection.lock()) self->note_life();
   };
   while (true) {
-    auto frame = reader.next(part_came);
-    std::shared_ptr<MuxConnection> self = connection.lock();
-    if (!self) return;
+    std::shared_ptr<MuxConnection> self;
     Reason reason;
-    if (frame && *frame) {
-      reason = self->handle(**frame);
-    } else if (self->closing_) {
-      reason = "this deck closed the connection";
-    } else if (frame) {
-      reason = "the brain closed the connection";
-    } else {
-      reason = fmt::format("the connection to the brain failed: {}", frame.error().text);
+    try {
+      auto frame = reader.next(part_came);
+      self = connection.lock();
+      if (self) reason = self->handle_arrival(frame);
+    } catch (const std::exception& fault) {
+      // What a brain sends can ask for more memory than there is. That ends the connection, and
+      // the rest of the program goes on.
+      self = connection.lock();
+      reason = fmt::format("the mux reader stopped: {}", fault.what());
+      trace_event("mux-lost", *reason);
     }
+    if (!self) return;
     if (reason) return self->end(*std::move(reason));
   }
+}
+
+Reason MuxConnection::handle_arrival(const Arrival& frame) {
+  if (frame && *frame) return handle(**frame);
+  if (closing_) return "this deck closed the connection";
+  if (frame) return "the brain closed the connection";
+  return fmt::format("the connection to the brain failed: {}", frame.error().text);
 }
 
 void MuxConnection::note_life() {

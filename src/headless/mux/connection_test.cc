@@ -261,6 +261,46 @@ TEST(MuxConnection, LettingGoClosesIt) {
   EXPECT_EQ(end_of(brain), "no reason");
 }
 
+/// Has no memory for a brain that wants too much of it.
+class PoorTransport : public MuxTransport {
+ public:
+  explicit PoorTransport(std::shared_ptr<MuxTransport> rich) : rich_(std::move(rich)) {}
+  base::Result<size_t> read(std::span<char> buffer) override {
+    auto count = rich_->read(buffer);
+    if (can_not_read) throw std::bad_alloc();
+    return count;
+  }
+  base::Result<> write_all(std::string_view bytes) override {
+    if (can_not_write) throw std::bad_alloc();
+    return rich_->write_all(bytes);
+  }
+  void close() override { rich_->close(); }
+
+  std::atomic<bool> can_not_read = false;
+  std::atomic<bool> can_not_write = false;
+
+ private:
+  std::shared_ptr<MuxTransport> rich_;
+};
+
+TEST(MuxConnection, WantOfMemoryEndsNoMoreThanTheConnection) {
+  for (bool reads : {true, false}) {
+    ScriptedBrain brain;
+    brain.say_hello();
+    auto transport = std::make_shared<PoorTransport>(brain.transport());
+    auto [notices, told] = base::channel<ConnectionNotice>(base::unbounded);
+    brain.notices = std::move(told);
+    auto connection = MuxConnection::connect(transport, mux_proto::ClientHello::create("main"),
+                                             std::move(notices));
+    ASSERT_TRUE(connection);
+    (reads ? transport->can_not_read : transport->can_not_write) = true;
+    brain.send(0, mux_proto::Ping{"answer me"});
+    EXPECT_EQ(end_of(brain),
+              reads ? "the mux reader stopped: std::bad_alloc" : "the mux control writer stopped");
+    EXPECT_TRUE((*connection)->is_lost());
+  }
+}
+
 // ---- Streams ----
 
 TEST(MuxConnection, EachStreamsFramesArriveInOrder) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "base/ascii.h"
 #include "base/utf8.h"
 #include "platform/os/environment.h"
 #include "platform/os/local_brain.h"
@@ -15,8 +16,7 @@ namespace {
 constexpr std::string_view pipe_folder = R"(\\.\pipe\)";
 
 bool is_name_character(char c) {
-  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' ||
-         c == '.' || c == '-';
+  return base::is_ascii_letter_or_digit(c) || c == '_' || c == '.' || c == '-';
 }
 
 bool is_current(std::string_view name) {

@@ -140,11 +140,22 @@ static const json::Record& describe(json::For<ReceiptAllowed>) {
 }
 
 static const json::Record& describe(json::For<ReceiptReady>) {
+  // Gateways differ in which of the two names is whose: the pair tells.
+  static constexpr auto read_either = [](const json::Value& value, void* record,
+                                         json::Problem& problem) {
+    auto& ready = *static_cast<ReceiptReady*>(record);
+    return value.array() ? json::read(value, ready.pixels, problem)
+                         : json::read(value, ready.size, problem);
+  };
+  static constexpr json::Field pixels = {"pixels", json::Field::Absent::Refused, read_either,
+                                         required<&ReceiptReady::pixels>("pixels").write};
+  static constexpr json::Field size = {"size", json::Field::Absent::Refused, read_either,
+                                       required<&ReceiptReady::size>("size").write};
   static constexpr json::Field fields[] = {
       required<&ReceiptReady::attempt>("attempt"),
       required<&ReceiptReady::id>("id"),
-      required<&ReceiptReady::pixels>("pixels"),
-      required<&ReceiptReady::size>("size"),
+      pixels,
+      size,
   };
   static constexpr json::Record record{"struct variant Receipt::Ready", Refused, fields};
   return record;

@@ -1,6 +1,13 @@
 #include "headless/records/last_active.h"
 
+#include "base/control_chars.h"
+#include "base/trim.h"
+
 namespace headless {
+
+bool is_terminal_identity(std::string_view text) {
+  return !base::is_blank(text) && !base::has_control(text);
+}
 
 const json::Record& describe(json::For<ExactTerminal>) {
   static constexpr json::Field fields[] = {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 
 #include "headless/records/source_kind.h"
@@ -28,6 +29,9 @@ struct ExactTerminal {
 struct ServersList {
   friend bool operator==(const ServersList&, const ServersList&) = default;
 };
+/// May this be the `instance`, `uuid`, `boot` or `pane` of a terminal that is remembered?
+bool is_terminal_identity(std::string_view text);
+
 using LastActive = std::variant<ExactTerminal, ServersList>;
 
 const json::Record& describe(json::For<ExactTerminal>);

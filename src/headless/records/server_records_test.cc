@@ -56,6 +56,12 @@ TEST(Gateway, RepliesDifferInWhatTheyIgnore) {
       {R"({"t":"allowed","attempt":2})", nullptr},
       {R"({"t":"allowed"})", "missing field `attempt`"},
       {R"({"t":"ready","attempt":1,"id":"i","pixels":[3,4],"size":12})", nullptr},
+      {R"({"t":"ready","attempt":1,"id":"i","pixels":12,"size":[3,4]})",
+       R"({"t":"ready","attempt":1,"id":"i","pixels":[3,4],"size":12})"},
+      {R"({"t":"ready","attempt":1,"id":"i","pixels":[3],"size":12})",
+       "invalid length 1, expected an array of length 2"},
+      {R"({"t":"ready","attempt":1,"id":"i","pixels":[3,4],"size":"12"})",
+       R"(invalid type: string "12", expected u64)"},
   });
 }
 

@@ -3,14 +3,12 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/ascii.h"
+
 namespace headless {
 namespace {
 
 constexpr size_t digest_length = 64;
-
-bool is_digit(char c) {
-  return c >= '0' && c <= '9';
-}
 
 std::optional<FileSum> read_line(std::string_view line) {
   // The digest, a space, a space or an asterisk, the name.
@@ -20,15 +18,14 @@ std::optional<FileSum> read_line(std::string_view line) {
   std::string digest(line.substr(0, digest_length));
   for (char& c : digest) {
     if (c >= 'A' && c <= 'F') c = static_cast<char>(c - 'A' + 'a');
-    if (!is_digit(c) && (c < 'a' || c > 'f')) return std::nullopt;
+    if (!base::is_digit(c) && (c < 'a' || c > 'f')) return std::nullopt;
   }
   return FileSum{std::move(digest), std::string(line.substr(digest_length + 2))};
 }
 
 bool is_good_name(std::string_view name) {
   auto is_allowed = [](char c) {
-    return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-           std::string_view("+-._").contains(c);
+    return base::is_ascii_letter_or_digit(c) || std::string_view("+-._").contains(c);
   };
   return name != "." && name != ".." && std::ranges::all_of(name, is_allowed);
 }

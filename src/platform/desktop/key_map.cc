@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "base/ascii.h"
 #include "platform/desktop/keyboard.h"
 
 namespace platform {
@@ -19,17 +20,10 @@ constexpr Row rows[] = {
     {10, "1234567890-="}, {24, "qwertyuiop[]"}, {38, "asdfghjkl;'`"}, {51, "\\zxcvbnm,./"}};
 constexpr xkb_keycode_t key_beside_left_shift = 94;
 
-constexpr bool is_letter(char32_t c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
-constexpr bool is_digit(char32_t c) {
-  return c >= '0' && c <= '9';
-}
-
 /// 0 for characters that have no code of their own.
 constexpr WORD code_of(char32_t character) {
-  if (is_letter(character)) return static_cast<WORD>(character & ~0x20u);
-  if (is_digit(character)) return static_cast<WORD>(character);
+  if (base::is_ascii_letter(character)) return static_cast<WORD>(character & ~0x20u);
+  if (base::is_digit(character)) return static_cast<WORD>(character);
   switch (character) {
     case ';': return VK_OEM_1;
     case '+':
@@ -121,7 +115,7 @@ WORD code_of_symbol(xkb_keysym_t symbol) {
   if (found != std::end(named_keys)) return static_cast<WORD>(found->code);
   // A key that a program has lent to a character that it wants to type.
   char32_t character = xkb_keysym_to_utf32(symbol);
-  if (is_letter(character) || is_digit(character)) return code_of(character);
+  if (base::is_ascii_letter_or_digit(character)) return code_of(character);
   return character ? VK_PACKET : 0;
 }
 
@@ -144,8 +138,8 @@ KeyMap::Layout KeyMap::describe(xkb_layout_index_t layout) const {
   int letters = 0;
   auto add = [&](xkb_keycode_t key, WORD us) {
     char32_t types = xkb_keysym_to_utf32(symbol(key, false, false, layout));
-    letters += is_letter(types);
-    places.push_back({key, is_digit(us) ? us : code_of(types), us});
+    letters += base::is_ascii_letter(types);
+    places.push_back({key, base::is_digit(us) ? us : code_of(types), us});
     xkb_keysym_t third = symbol(key, false, true, layout);
     result.third_level |= third != XKB_KEY_NoSymbol && third != symbol(key, false, false, layout);
   };

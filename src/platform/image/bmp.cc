@@ -116,13 +116,13 @@ Color pixel(const Layout& layout, FileBytes row, size_t x) {
 
 }  // namespace
 
-base::Result<Pixels> decode_bmp(FileBytes file) {
+base::Result<Pixels> decode_bmp(FileBytes file, const ImageLimits& limits) {
   Layout layout = TRY(read_layout(file));
-  TRY(check_size(layout.width, layout.height));
+  TRY(check_size(layout.width, layout.height, limits));
   uint32_t start = little_endian(file.subspan(10, 4));
   if (start > file.size() || (file.size() - start) / layout.row_size() < layout.height)
     return failure("the file is incomplete");
-  Pixels pixels = TRY(blank_pixels(layout.width, layout.height));
+  Pixels pixels = TRY(blank_pixels(layout.width, layout.height, limits));
   auto out = pixels.rgba.begin();
   for (size_t y = 0; y < layout.height; ++y) {
     size_t stored = layout.top_down ? y : layout.height - 1 - y;

@@ -6,17 +6,17 @@ namespace platform {
 
 using FileBytes = std::span<const uint8_t>;
 
-base::Result<Pixels> decode_png(FileBytes file);
-base::Result<Pixels> decode_jpeg(FileBytes file);
-base::Result<Pixels> decode_gif(FileBytes file);
-base::Result<Pixels> decode_webp(FileBytes file);
-base::Result<Pixels> decode_tiff(FileBytes file);
-base::Result<Pixels> decode_bmp(FileBytes file);
+base::Result<Pixels> decode_png(FileBytes file, const ImageLimits& limits);
+base::Result<Pixels> decode_jpeg(FileBytes file, const ImageLimits& limits);
+base::Result<Pixels> decode_gif(FileBytes file, const ImageLimits& limits);
+base::Result<Pixels> decode_webp(FileBytes file, const ImageLimits& limits);
+base::Result<Pixels> decode_tiff(FileBytes file, const ImageLimits& limits);
+base::Result<Pixels> decode_bmp(FileBytes file, const ImageLimits& limits);
 
 /// Fails where a picture has no pixels or too many.
-base::Result<> check_size(uint64_t width, uint64_t height);
+base::Result<> check_size(uint64_t width, uint64_t height, const ImageLimits& limits);
 
 /// Transparent pixels to decode into, if the size is allowed.
-base::Result<Pixels> blank_pixels(uint64_t width, uint64_t height);
+base::Result<Pixels> blank_pixels(uint64_t width, uint64_t height, const ImageLimits& limits);
 
 }  // namespace platform

@@ -56,12 +56,12 @@ int interlaced_row(int index, int height) {
 }
 
 /// The frame may cover a part of the picture only, or reach beyond it.
-base::Result<Pixels> read_frame(GifFileType* gif, int transparent) {
+base::Result<Pixels> read_frame(GifFileType* gif, int transparent, const ImageLimits& limits) {
   if (DGifGetImageDesc(gif) != GIF_OK) return failure(gif->Error);
   const GifImageDesc& frame = gif->Image;
-  TRY(check_size(static_cast<uint64_t>(frame.Width), static_cast<uint64_t>(frame.Height)));
-  Pixels pixels =
-      TRY(blank_pixels(static_cast<uint64_t>(gif->SWidth), static_cast<uint64_t>(gif->SHeight)));
+  TRY(check_size(static_cast<uint64_t>(frame.Width), static_cast<uint64_t>(frame.Height), limits));
+  Pixels pixels = TRY(blank_pixels(static_cast<uint64_t>(gif->SWidth),
+                                   static_cast<uint64_t>(gif->SHeight), limits));
   const ColorMapObject* colors = frame.ColorMap ? frame.ColorMap : gif->SColorMap;
   if (!colors) return failure(D_GIF_ERR_NO_COLOR_MAP);
 
@@ -85,14 +85,14 @@ base::Result<Pixels> read_frame(GifFileType* gif, int transparent) {
 
 }  // namespace
 
-base::Result<Pixels> decode_gif(FileBytes file) {
+base::Result<Pixels> decode_gif(FileBytes file, const ImageLimits& limits) {
   int error = 0;
   std::unique_ptr<GifFileType, Close> gif(DGifOpen(&file, read_bytes, &error));
   if (!gif) return failure(error);
   int transparent = NO_TRANSPARENT_COLOR;
   GifRecordType record = UNDEFINED_RECORD_TYPE;
   while (DGifGetRecordType(gif.get(), &record) == GIF_OK && record != TERMINATE_RECORD_TYPE) {
-    if (record == IMAGE_DESC_RECORD_TYPE) return read_frame(gif.get(), transparent);
+    if (record == IMAGE_DESC_RECORD_TYPE) return read_frame(gif.get(), transparent, limits);
     if (!read_extension(gif.get(), transparent)) break;
   }
   return failure(gif->Error);

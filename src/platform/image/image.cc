@@ -6,30 +6,54 @@
 
 namespace platform {
 
-base::Result<Pixels> decode_image(std::span<const uint8_t> file, ImageCodec codec) {
+std::optional<ImageCodec> recognize_image(std::span<const uint8_t> file) {
+  std::string_view bytes(reinterpret_cast<const char*>(file.data()), file.size());
+  using namespace std::string_view_literals;
+  constexpr std::pair<std::string_view, ImageCodec> starts[] = {
+      {"\x89PNG\r\n\x1A\n"sv, ImageCodec::Png},
+      {"\xFF\xD8\xFF"sv, ImageCodec::Jpeg},
+      {"GIF87a"sv, ImageCodec::Gif},
+      {"GIF89a"sv, ImageCodec::Gif},
+      {"II*\0"sv, ImageCodec::Tiff},
+      {"MM\0*"sv, ImageCodec::Tiff},
+      {"II+\0"sv, ImageCodec::Tiff},
+      {"MM\0+"sv, ImageCodec::Tiff},
+  };
+  for (const auto& [start, codec] : starts) {
+    if (bytes.starts_with(start)) return codec;
+  }
+  if (bytes.size() < 18) return std::nullopt;
+  if (bytes.starts_with("RIFF") && bytes.substr(8, 4) == "WEBP") return ImageCodec::Webp;
+  // Texts begin with these two letters, too, but don't go on with a small number.
+  if (bytes.starts_with("BM") && bytes.substr(15, 3) == "\0\0\0"sv) return ImageCodec::Bmp;
+  return std::nullopt;
+}
+
+base::Result<Pixels> decode_image(std::span<const uint8_t> file, ImageCodec codec,
+                                  const ImageLimits& limits) {
   switch (codec) {
-    case ImageCodec::Png: return decode_png(file);
-    case ImageCodec::Jpeg: return decode_jpeg(file);
-    case ImageCodec::Gif: return decode_gif(file);
-    case ImageCodec::Webp: return decode_webp(file);
-    case ImageCodec::Tiff: return decode_tiff(file);
-    case ImageCodec::Bmp: return decode_bmp(file);
+    case ImageCodec::Png: return decode_png(file, limits);
+    case ImageCodec::Jpeg: return decode_jpeg(file, limits);
+    case ImageCodec::Gif: return decode_gif(file, limits);
+    case ImageCodec::Webp: return decode_webp(file, limits);
+    case ImageCodec::Tiff: return decode_tiff(file, limits);
+    case ImageCodec::Bmp: return decode_bmp(file, limits);
   }
   std::unreachable();
 }
 
-base::Result<> check_size(uint64_t width, uint64_t height) {
+base::Result<> check_size(uint64_t width, uint64_t height, const ImageLimits& limits) {
   if (width == 0 || height == 0)
     return base::fail(base::ErrorKind::InvalidData, "the picture is empty");
-  if (width > max_pixels / height) {
-    return base::fail(base::ErrorKind::InvalidData,
+  if (width > limits.width || height > limits.height || width > limits.memory / 4 / height) {
+    return base::fail(base::ErrorKind::TooLarge,
                       fmt::format("a picture of {} x {} pixels is too large", width, height));
   }
   return {};
 }
 
-base::Result<Pixels> blank_pixels(uint64_t width, uint64_t height) {
-  TRY(check_size(width, height));
+base::Result<Pixels> blank_pixels(uint64_t width, uint64_t height, const ImageLimits& limits) {
+  TRY(check_size(width, height, limits));
   return Pixels{static_cast<uint32_t>(width), static_cast<uint32_t>(height),
                 std::vector<uint8_t>(width * height * 4)};
 }

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdlib>
 
+#include "platform/image/svg.h"
 #include "testing/temp_folder.h"
 
 namespace platform {
@@ -58,6 +59,31 @@ TEST(Image, DecodesEachFormat) {
   }
 }
 
+TEST(Image, IsRecognizedByItsFirstBytes) {
+  for (const Sample& s : samples) EXPECT_EQ(recognize_image(sample(s.file)), s.codec) << s.file;
+  for (std::string_view text :
+       {"", "BM", "BMW and others, a list of cars", "GIF", "RIFF....WAVEfmt  ....", "<svg></svg>"})
+    EXPECT_FALSE(recognize_image({reinterpret_cast<const uint8_t*>(text.data()), text.size()}))
+        << text;
+}
+
+TEST(Image, TellsTooLargeFromBroken) {
+  const ImageLimits limits[] = {
+      {.width = 31}, {.height = 31}, {.memory = 32 * 32 * 4 - 1}, {32, 32, 32 * 32 * 4}};
+  for (const Sample& s : samples) {
+    SCOPED_TRACE(s.file);
+    std::vector<uint8_t> file = sample(s.file);
+    for (const ImageLimits& limit : limits) {
+      auto pixels = decode_image(file, s.codec, limit);
+      ASSERT_EQ(pixels.has_value(), &limit == &limits[3]);
+      if (!pixels) EXPECT_EQ(pixels.error().kind, base::ErrorKind::TooLarge);
+    }
+    auto cut = decode_image(std::span(file).first(file.size() / 2), s.codec);
+    ASSERT_FALSE(cut);
+    EXPECT_EQ(cut.error().kind, base::ErrorKind::InvalidData);
+  }
+}
+
 TEST(Image, RefusesCutFiles) {
   for (const Sample& s : samples) {
     SCOPED_TRACE(s.file);
@@ -87,9 +113,9 @@ TEST(Image, RefusesHugePicturesBeforeTakingMemory) {
     ImageCodec codec;
     size_t width_at, height_at;  // the high bytes of both
   };
-  // PNG guards its header with a checksum; its size goes through the same check.
   for (Case c :
-       {Case{"quarters.jpg", ImageCodec::Jpeg, 0, 0}, Case{"quarters.gif", ImageCodec::Gif, 7, 9},
+       {Case{"quarters.png", ImageCodec::Png, 16, 20}, Case{"quarters.jpg", ImageCodec::Jpeg, 0, 0},
+        Case{"quarters.gif", ImageCodec::Gif, 7, 9},
         Case{"quarters_24.bmp", ImageCodec::Bmp, 20, 24}}) {
     SCOPED_TRACE(c.file);
     std::vector<uint8_t> file = sample(c.file);
@@ -102,7 +128,7 @@ TEST(Image, RefusesHugePicturesBeforeTakingMemory) {
     file[c.width_at] = file[c.height_at] = 0x7F;
     base::Result<Pixels> pixels = decode_image(file, c.codec);
     ASSERT_FALSE(pixels);
-    EXPECT_TRUE(pixels.error().text.ends_with("is too large")) << pixels.error().text;
+    EXPECT_EQ(pixels.error().kind, base::ErrorKind::TooLarge) << pixels.error().text;
   }
 }
 
@@ -122,6 +148,28 @@ TEST(Image, WritesPngFilesThatItReadsBack) {
   EXPECT_EQ(again->width, 2u);
   EXPECT_EQ(again->rgba, pixels.rgba);
   EXPECT_FALSE(encode_png({}));
+}
+
+// ---- Drawings ----
+
+base::Result<std::vector<uint8_t>> draw(std::string_view svg, uint32_t width, uint32_t height) {
+  return draw_svg({reinterpret_cast<const uint8_t*>(svg.data()), svg.size()}, width, height);
+}
+
+TEST(Svg, BecomesAMaskAsLargeAsFits) {
+  // The left half in any colour, the right one half transparent.
+  constexpr std::string_view halves = R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 2">
+      <path fill="white" d="M0 0h1v2h-1z"/><path fill-opacity="0.5" d="M1 0h1v2h-1z"/></svg>)";
+  auto mask = draw(halves, 2, 4);
+  ASSERT_TRUE(mask) << mask.error().text;
+  EXPECT_EQ(*mask, (std::vector<uint8_t>{0, 0, 255, 128, 255, 128, 0, 0}));
+}
+
+TEST(Svg, SaysWhyItCannotBeDrawn) {
+  EXPECT_FALSE(draw("", 8, 8));
+  EXPECT_FALSE(draw("<svg", 8, 8));
+  EXPECT_EQ(draw("<svg></svg>", 0, 8).error().text, "the picture is empty");
+  EXPECT_EQ(draw("<svg></svg>", 100'000, 100'000).error().kind, base::ErrorKind::TooLarge);
 }
 
 }  // namespace

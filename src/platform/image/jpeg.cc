@@ -24,7 +24,7 @@ void cmyk_to_rgba(std::span<uint8_t> pixels) {
 
 }  // namespace
 
-base::Result<Pixels> decode_jpeg(FileBytes file) {
+base::Result<Pixels> decode_jpeg(FileBytes file, const ImageLimits& limits) {
   Decoder decoder(tjInitDecompress());
   auto failure = [&] {
     return base::fail(base::ErrorKind::InvalidData,
@@ -35,7 +35,8 @@ base::Result<Pixels> decode_jpeg(FileBytes file) {
                                       &subsampling, &colors) != 0) {
     return failure();
   }
-  Pixels pixels = TRY(blank_pixels(static_cast<uint64_t>(width), static_cast<uint64_t>(height)));
+  Pixels pixels =
+      TRY(blank_pixels(static_cast<uint64_t>(width), static_cast<uint64_t>(height), limits));
   bool is_cmyk = colors == TJCS_CMYK || colors == TJCS_YCCK;
   // A cut file is only a warning to the library. Endless scans would take hours.
   if (tjDecompress2(decoder.get(), file.data(), file.size(), pixels.rgba.data(), width, 0, height,

@@ -20,10 +20,16 @@ struct PngImage : png_image {
 
 }  // namespace
 
-base::Result<Pixels> decode_png(FileBytes file) {
+base::Result<Pixels> decode_png(FileBytes file, const ImageLimits& limits) {
+  // Before the library sees it: more than a million pixels a side are a broken file to it.
+  constexpr size_t size_at = 16;
+  if (recognize_image(file) == ImageCodec::Png && file.size() >= size_at + 8) {
+    const uint8_t* size = &file[size_at];
+    TRY(check_size(png_get_uint_32(size), png_get_uint_32(size + 4), limits));
+  }
   PngImage image;
   if (!png_image_begin_read_from_memory(&image, file.data(), file.size())) return image.failure();
-  Pixels pixels = TRY(blank_pixels(image.width, image.height));
+  Pixels pixels = TRY(blank_pixels(image.width, image.height, limits));
   image.format = PNG_FORMAT_RGBA;
   if (!png_image_finish_read(&image, nullptr, pixels.rgba.data(), 0, nullptr))
     return image.failure();
@@ -31,7 +37,7 @@ base::Result<Pixels> decode_png(FileBytes file) {
 }
 
 base::Result<std::vector<uint8_t>> encode_png(const Pixels& pixels) {
-  TRY(check_size(pixels.width, pixels.height));
+  TRY(check_size(pixels.width, pixels.height, {}));
   if (pixels.rgba.size() != size_t{4} * pixels.width * pixels.height)
     base::fatal("{} bytes for {} x {} pixels", pixels.rgba.size(), pixels.width, pixels.height);
   PngImage image;

@@ -60,10 +60,12 @@ int drop_warning(TIFF*, void*, const char*, const char*, va_list) {
 
 using File = std::unique_ptr<TIFF, decltype([](TIFF* file) { TIFFClose(file); })>;
 
-File open(Source& source) {
+File open(Source& source, const ImageLimits& limits) {
   std::unique_ptr<TIFFOpenOptions, decltype([](TIFFOpenOptions* o) { TIFFOpenOptionsFree(o); })>
       options(TIFFOpenOptionsAlloc());
-  TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), max_pixels * 8);
+  // The library's own tables take some, too.
+  uint64_t most = std::min(limits.memory, uint64_t{1} << 40) * 2 + (1 << 20);
+  TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), static_cast<tmsize_t>(most));
   TIFFOpenOptionsSetErrorHandlerExtR(options.get(), keep_error, &source);
   TIFFOpenOptionsSetWarningHandlerExtR(options.get(), drop_warning, nullptr);
   return File(TIFFClientOpenExt("picture", "r", &source, read_bytes, refuse_to_write, seek, close,
@@ -82,15 +84,15 @@ void divide_by_alpha(std::span<uint8_t> rgba) {
 
 }  // namespace
 
-base::Result<Pixels> decode_tiff(FileBytes bytes) {
+base::Result<Pixels> decode_tiff(FileBytes bytes, const ImageLimits& limits) {
   Source source{bytes};
-  File file = open(source);
+  File file = open(source, limits);
   auto failure = [&] { return base::fail(base::ErrorKind::InvalidData, "TIFF: " + source.error); };
   if (!file) return failure();
   uint32_t width = 0, height = 0;
   TIFFGetField(file.get(), TIFFTAG_IMAGEWIDTH, &width);
   TIFFGetField(file.get(), TIFFTAG_IMAGELENGTH, &height);
-  Pixels pixels = TRY(blank_pixels(width, height));
+  Pixels pixels = TRY(blank_pixels(width, height, limits));
   // A pixel is a number with red in its lowest byte.
   if (!TIFFReadRGBAImageOriented(file.get(), width, height,
                                  reinterpret_cast<uint32_t*>(pixels.rgba.data()),

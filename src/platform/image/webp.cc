@@ -24,7 +24,7 @@ struct FirstFrame : WebPIterator {
 
 }  // namespace
 
-base::Result<Pixels> decode_webp(FileBytes file) {
+base::Result<Pixels> decode_webp(FileBytes file, const ImageLimits& limits) {
   auto failure = [] {
     return base::fail(base::ErrorKind::InvalidData, "WebP: the file is broken or incomplete");
   };
@@ -32,7 +32,7 @@ base::Result<Pixels> decode_webp(FileBytes file) {
   std::unique_ptr<WebPDemuxer, Close> demuxer(WebPDemux(&data));
   if (!demuxer) return failure();
   Pixels pixels = TRY(blank_pixels(WebPDemuxGetI(demuxer.get(), WEBP_FF_CANVAS_WIDTH),
-                                   WebPDemuxGetI(demuxer.get(), WEBP_FF_CANVAS_HEIGHT)));
+                                   WebPDemuxGetI(demuxer.get(), WEBP_FF_CANVAS_HEIGHT), limits));
   FirstFrame frame(demuxer.get());
   if (!frame.found) return failure();
   // The frame may cover a part of the picture only; it lies within it.

@@ -2,6 +2,8 @@
 
 #include <filesystem>
 
+#include "base/ascii.h"
+
 namespace platform {
 namespace {
 
@@ -10,8 +12,7 @@ bool is_separator(char c) {
 }
 
 bool begins_with_drive(std::string_view path) {
-  auto letter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); };
-  return path.size() >= 2 && letter(path[0]) && path[1] == ':';
+  return path.size() >= 2 && base::is_ascii_letter(path[0]) && path[1] == ':';
 }
 
 bool begins_with_share(std::string_view path) {

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <numeric>
+#include <optional>
 
 #include "platform/text/draw_glyph.h"
 #include "platform/text/embedded/embedded_fonts.h"
@@ -76,30 +77,80 @@ TEST(SystemFonts, HaveAFaceForCharactersThatAFontLacks) {
   EXPECT_EQ(system.find_for_char(0xE5555, {}, true, false), nullptr);
 }
 
-TEST(SystemFonts, PreferColoursForEmojiAlthoughAnotherFontHasThemAll) {
-  FontTable characters;  // every one is glyph 40
+/// The system's fonts as if only these were installed, or these and the machine's own.
+struct InstalledFonts {
+  testing::TempFolder folder;
+  std::optional<SystemFonts> system;
+
+  explicit InstalledFonts(const std::vector<std::vector<uint8_t>>& files, const char* others = "") {
+    for (const auto& file : files) {
+      testing::write_file(folder / fmt::format("{}.ttf", &file - files.data()),
+                          {reinterpret_cast<const char*>(file.data()), file.size()});
+    }
+    testing::write_file(folder / "fonts.conf",
+                        fmt::format("<fontconfig><dir>{0}</dir>{1}<cachedir>{0}/cache</cachedir>"
+                                    "</fontconfig>",
+                                    folder.path(), others));
+    setenv("FONTCONFIG_FILE", (folder / "fonts.conf").c_str(), 1);
+    system.emplace();
+    (void)system->families();  // the list is there
+    unsetenv("FONTCONFIG_FILE");
+  }
+  FontFace* find(char32_t character, bool emoji) {
+    return system->find_for_char(character, {}, true, emoji);
+  }
+};
+
+/// Every character is glyph 40.
+FontTable emoji_characters() {
+  FontTable characters;
   append(characters, 2, {0, 1, 3, 10});
   append(characters, 4, {12});
   append(characters, 2, {13, 0});
   append(characters, 4, {64, 0, 4});
   append(characters, 4, {0x20, 0xFFFF, 40, 0x1F000, 0x1FFFF, 40});
   append(characters, 4, {0xE0000, 0xE0FFF, 40, 0xFE000, 0xFEFFF, 40});
-  std::vector<uint8_t> font = with_tables(embedded_fonts()[0], {{'cmap', characters}});
+  return characters;
+}
 
-  testing::TempFolder folder;
-  testing::write_file(folder / "black.ttf", {reinterpret_cast<char*>(font.data()), font.size()});
-  testing::write_file(folder / "fonts.conf",
-                      fmt::format("<fontconfig><dir>{0}</dir><dir>/usr/share/fonts</dir>"
-                                  "<cachedir>{0}/cache</cachedir></fontconfig>",
-                                  folder.path()));
-  setenv("FONTCONFIG_FILE", (folder / "fonts.conf").c_str(), 1);
-  SystemFonts system;
-  FontFace* smile = system.find_for_char(U'😀', {}, true, true);
-  FontFace* black = system.find_for_char(U'😀', {}, true, false);
-  unsetenv("FONTCONFIG_FILE");
+TEST(SystemFonts, PreferColoursForEmojiAlthoughAnotherFontHasThemAll) {
+  InstalledFonts fonts({with_tables(embedded_fonts()[0], {{'cmap', emoji_characters()}})},
+                       "<dir>/usr/share/fonts</dir>");
+  FontFace* smile = fonts.find(U'😀', true);
+  FontFace* black = fonts.find(U'😀', false);
   ASSERT_TRUE(smile && black);
   EXPECT_TRUE(smile->is_color());
   EXPECT_EQ(black->glyph_for_char(U'😀'), 40u);
+}
+
+TEST(SystemFonts, TakeNoColoursThatCannotBeDrawn) {
+  FontTable colr;  // of the second version: glyph 40 is a surface filled with one colour
+  append(colr, 2, {1, 0});
+  append(colr, 4, {0, 0});
+  append(colr, 2, {0});
+  append(colr, 4, {34, 0, 0, 0, 0});
+  append(colr, 4, {1});
+  append(colr, 2, {40});
+  append(colr, 4, {10});
+  append(colr, 1, {2, 0, 0, 0x40, 0});
+  FontTable cpal;
+  append(cpal, 2, {0, 1, 1, 1});
+  append(cpal, 4, {14});
+  append(cpal, 2, {0});
+  append(cpal, 4, {0xFF0000FF});
+  FontTable characters = emoji_characters();
+  std::vector<uint8_t> colored =
+      with_tables(embedded_fonts()[2], {{'cmap', characters}, {'COLR', colr}, {'CPAL', cpal}});
+  std::vector<uint8_t> black = with_tables(embedded_fonts()[0], {{'cmap', characters}});
+  ASSERT_TRUE(FontFace::open(keep_font(colored), 0)->is_color());
+
+  InstalledFonts alone({colored});
+  EXPECT_TRUE(alone.find('a', false));
+  EXPECT_EQ(alone.find(U'😀', true), nullptr);
+  InstalledFonts both({colored, black});
+  FontFace* smile = both.find(U'😀', true);
+  ASSERT_TRUE(smile);
+  EXPECT_FALSE(smile->is_color());
 }
 
 // ---- Drawing ----

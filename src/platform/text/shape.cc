@@ -150,14 +150,18 @@ void Shaper::shape_word(std::string_view text, size_t start, size_t end, const T
 FontFace* Shaper::face_for(char32_t character, char32_t next, const TextFont& font) {
   if (is_control(character)) return font.face;
   bool emoji = next == as_emoji || (next != as_text && is_emoji(character));
+  auto has_color = [&](const FontFace& face) {
+    uint32_t glyph = face.glyph_for_char(character);
+    return glyph != 0 && face.has_color(glyph);
+  };
   bool is_own = font.face->glyph_for_char(character) != 0;
-  if (is_own && (!emoji || font.face->is_color())) return font.face;
+  if (is_own && (!emoji || has_color(*font.face))) return font.face;
   for (FontFace* face : font.fallbacks) {
-    if ((!emoji || face->is_color()) && face->glyph_for_char(character)) return face;
+    if (emoji ? has_color(*face) : face->glyph_for_char(character) != 0) return face;
   }
   FontFace* face = system_.find_for_char(character, font.style, font.face->is_fixed_pitch(), emoji);
   // Without colours the font's own emoji are as good as any.
-  return !face || (is_own && !face->is_color()) ? font.face : face;
+  return !face || (is_own && !has_color(*face)) ? font.face : face;
 }
 
 void Shaper::split(std::string_view text, size_t start, size_t end, const TextFont& font) {

@@ -194,14 +194,20 @@ FontFace* SystemFonts::find_for_char(char32_t character, FaceStyle style, bool f
   auto [known, is_new] = list.face_for_char.try_emplace(key);
   if (!is_new) return known->second;
 
+  // A colour font needn't have colours for each character, nor in a form that can be drawn.
+  auto shows = [&](const FontFace* face) {
+    uint32_t glyph = face ? face->glyph_for_char(character) : 0;
+    if (glyph == 0 || !face->is_color()) return glyph != 0;
+    return face->has_color(glyph) || (!emoji && face->ink_box(glyph).width > 0);
+  };
   auto look = [&](bool color) -> FontFace* {
     for (const List::Fallback& fallback : list.fallbacks_for(fixed_pitch)) {
       if (fallback.is_color != color || !FcCharSetHasChar(fallback.characters, character)) continue;
       // The family may have a face in that very style.
       FontFace* face = list.catalog.find(fallback.family, style);
-      if (face && face->glyph_for_char(character)) return face;
+      if (shows(face)) return face;
       face = list.catalog.open(*fallback.entry, style);
-      if (face && face->glyph_for_char(character)) return face;
+      if (shows(face)) return face;
     }
     return nullptr;
   };

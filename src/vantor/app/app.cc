@@ -40,6 +40,7 @@ App::App(std::shared_ptr<Platform> platform, std::shared_ptr<AssetSource> assets
          std::shared_ptr<HttpClient> http)
     : platform(std::move(platform)),
       asset_source(std::move(assets)),
+      svg_renderer(asset_source),
       http_client(std::move(http)),
       keyboard_layout_(this->platform->keyboard_layout()),
       keyboard_mapper_(this->platform->keyboard_mapper()) {}

@@ -46,6 +46,7 @@
 #include "vantor/app/focus_handle.h"
 #include "vantor/app/services.h"
 #include "vantor/app/subscriptions.h"
+#include "vantor/app/svg_renderer.h"
 #include "vantor/app/window_base.h"
 #include "vantor/keymap/action_registry.h"
 #include "vantor/keymap/dispatch_tree.h"
@@ -76,6 +77,7 @@ class App : public std::enable_shared_from_this<App> {
 
   const std::shared_ptr<Platform> platform;
   const std::shared_ptr<AssetSource> asset_source;
+  const SvgRenderer svg_renderer;
   const std::shared_ptr<HttpClient> http_client;
   /// Shared by all windows. The window layer makes it, with `fallback_fonts()`.
   std::shared_ptr<TextSystem> text_system;

@@ -10,8 +10,9 @@ namespace vantor {
 
 class Application {
  public:
-  explicit Application(std::shared_ptr<Platform> platform)
-      : app_(App::create(std::move(platform))) {}
+  explicit Application(std::shared_ptr<Platform> platform,
+                       std::shared_ptr<AssetSource> assets = std::make_shared<AssetSource>())
+      : app_(App::create(std::move(platform), std::move(assets))) {}
 
   /// Calls `on_launch` once the platform is ready. Returns when the program ends.
   void run(std::move_only_function<void(App&)> on_launch) {

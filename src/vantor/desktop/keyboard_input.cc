@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "base/control_chars.h"
 #include "base/utf16.h"
 #include "base/utf8.h"
 #include "platform/desktop/keyboard.h"
@@ -66,7 +67,7 @@ bool is_named_with_shift(UINT key) {
 
 bool is_printable(std::string_view text) {
   char32_t first = base::decode_char(text).code;
-  return !text.empty() && first >= 0x20 && !(first >= 0x7F && first <= 0x9F);
+  return !text.empty() && !base::is_control(first);
 }
 
 /// What a key types, and whether that waits for the next key.

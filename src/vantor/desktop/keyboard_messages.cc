@@ -1,4 +1,5 @@
 // What the messages of keys do to a window.
+#include "base/control_chars.h"
 #include "base/log.h"
 #include "base/utf8.h"
 #include "platform/desktop/input_method.h"
@@ -135,7 +136,7 @@ Answer WindowInner::character(const WindowMessage& message) {
     }
     character = 0x10000 + ((char32_t{high} - 0xD800) << 10) + (unit - 0xDC00u);
   }
-  if (character < 0x20 || (character >= 0x7F && character <= 0x9F)) return std::nullopt;
+  if (base::is_control(character)) return std::nullopt;
   with_input_handler(
       [&](TextInputHandler& input) { input.insert_text(std::nullopt, text_of(character)); });
   return handled;

@@ -4,6 +4,7 @@
 #include "vantor/elements/canvas.h"
 #include "vantor/elements/div.h"
 #include "vantor/elements/fake/shown_view.h"
+#include "vantor/window/cached_view.h"
 
 namespace vantor {
 namespace {
@@ -111,6 +112,95 @@ TEST(Painting, ScalesClipsAndFades) {
             "image 20,0 41x10\n");
   shown.with_window([&](Window& window, App&) { window.drop_image(*image); });
   EXPECT_TRUE(shown.system->atlas->tiles.empty());
+}
+
+// ---- Images and drawings ----
+
+std::shared_ptr<const RenderImage> small_image() {
+  return RenderImage::create({{{2, 2}, std::vector<uint8_t>(16)}});
+}
+
+/// A painting that is taken over from frame to frame until it changes.
+struct CachedPainting {
+  Entity<Painting> painting;
+  CachedPainting(EntityContext<CachedPainting>& cx, std::function<void(Window&)> paint)
+      : painting(cx.app().create_entity<Painting>(std::move(paint))) {}
+  AnyElement render(Window&, EntityContext<CachedPainting>&) {
+    return div().child(cached(painting, style().size(50)));
+  }
+};
+
+TEST(Painting, FreesAnImageThatNobodyHoldsOrShowsAnyMore) {
+  std::shared_ptr<const RenderImage> image = small_image();
+  ShownView<CachedPainting> shown([&](Window& window) {
+    if (image) EXPECT_TRUE(window.paint_image({{0, 0}, {2, 2}}, *image));
+  });
+  auto draw_outside = [&] {
+    shown.update([](auto&, auto& cx) { cx.notify(); });
+    shown.draw();
+  };
+  const auto& tiles = shown.system->atlas->tiles;
+  shown.draw();
+  image = nullptr;
+  draw_outside();
+  EXPECT_EQ(tiles.size(), 1u) << "what was taken over shows it";
+  for (int i = 0; i < 3; ++i) {
+    image = small_image();
+    shown.update(
+        [](CachedPainting& self, auto& cx) { cx.app().notify(self.painting.entity_id()); });
+    shown.draw();
+    EXPECT_EQ(tiles.size(), 1u);
+    EXPECT_TRUE(tiles.contains(ImageKey{image->id(), 0}));
+  }
+}
+
+struct Drawings : AssetSource {
+  base::Result<std::optional<std::vector<uint8_t>>> load(std::string_view path) override {
+    std::string_view svg =
+        R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1 1"><path d="M0 0h1v1z"/></svg>)";
+    if (path != "corner.svg") return std::nullopt;
+    return std::vector<uint8_t>(svg.begin(), svg.end());
+  }
+};
+
+TEST(Painting, ShowsTheDrawingsOfTheProgram) {
+  auto platform = std::make_shared<FakePlatform>();
+  auto app = App::create(platform, std::make_shared<Drawings>());
+  auto paint = [&](Window& window) {
+    EXPECT_TRUE(window.paint_svg({{10, 10}, {8, 8}}, "corner.svg", red, *app));
+    EXPECT_EQ(window.paint_svg({{0, 0}, {8, 8}}, "edge.svg", red, *app).error().text,
+              "there is no drawing edge.svg");
+  };
+  ASSERT_TRUE(
+      open_window(*app, {}, [&](Window&, App& app) { return app.create_entity<Painting>(paint); }));
+  FakeWindowState& system = *platform->windows.back();
+  system.scale_factor = 1.5f;
+  system.resize({200, 100});
+  system.request_frame({.must_present = true});
+  EXPECT_TRUE(system.atlas->tiles.contains(SvgKey{"corner.svg", {12, 12}}));
+}
+
+TEST(Painting, ForgetsMasksThatNobodyShows) {
+  float scale = 1;
+  ShownView<Painting> shown([&](Window& window) {
+    for (uint64_t id = 0; id < 300; ++id) {
+      auto tile = window.find_mask(MaskKey{.id = id, .scale = scale},
+                                   [] { return std::optional(AtlasPicture{{1, 1}, {255}}); });
+      window.scene().insert_monochrome_sprite({.bounds = {{0, 0}, {1, 1}},
+                                               .content_mask = {{0, 0}, {1, 1}},
+                                               .tile = tile.value().value()});
+    }
+  });
+  auto epoch = [&] {
+    return shown.with_window([](Window& window, App&) { return window.mask_epoch(); });
+  };
+  uint64_t first = epoch();
+  for (; scale < 5; ++scale) {
+    shown.with_window([](Window& window, App&) { window.refresh(); });
+    shown.draw();
+    EXPECT_LE(shown.system->atlas->tiles.size(), 600u);
+  }
+  EXPECT_NE(epoch(), first);
 }
 
 }  // namespace

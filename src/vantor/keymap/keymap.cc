@@ -2,24 +2,19 @@
 
 #include <algorithm>
 
+#include "base/trim.h"
 #include "base/utf8.h"
 #include "vantor/keymap/action_registry.h"
 
 namespace vantor {
 namespace {
 
-bool is_white_space(char32_t c) {
-  return (c >= 0x09 && c <= 0x0D) || c == 0x20 || c == 0x85 || c == 0xA0 || c == 0x1680 ||
-         (c >= 0x2000 && c <= 0x200A) || c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F ||
-         c == 0x3000;
-}
-
 std::vector<std::string_view> words(std::string_view text) {
   std::vector<std::string_view> found;
   size_t start = 0;
   for (size_t at = 0; at <= text.size();) {
     base::DecodedChar c = base::decode_char(text.substr(at));
-    if (c.length == 0 || is_white_space(c.code)) {
+    if (c.length == 0 || base::is_white_space(c.code)) {
       if (at > start) found.push_back(text.substr(start, at - start));
       start = at + c.length;
     }

@@ -4,9 +4,11 @@
 #include <chrono>
 #include <functional>
 
+#include "base/instant.h"
+
 namespace vantor {
 
-using Instant = std::chrono::steady_clock::time_point;
+using base::Instant;
 using Duration = std::chrono::nanoseconds;
 using Runnable = std::move_only_function<void()>;
 

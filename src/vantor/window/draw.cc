@@ -79,6 +79,7 @@ void Window::draw(App& app) {
   fill_caption_state();
   offer_text_target(std::move(text_input), app);
   forget_unused_glyphs();
+  forget_dead_images();
   app.end_frame(id, *this);
   refreshing = false;
   schedule->needs_present = true;
@@ -129,6 +130,9 @@ void Window::check_atlas() {
   if (atlas_generation_ == atlas_->generation()) return;
   atlas_generation_ = atlas_->generation();
   glyphs_.clear();
+  masks_.clear();
+  images_.clear();
+  ++mask_epoch_;
   refreshing = true;  // the tiles of the last frame are void
 }
 
@@ -270,7 +274,7 @@ void Window::offer_text_target(std::unique_ptr<TextInputHandler> handler, App& a
 }
 
 void Window::forget_unused_glyphs() {
-  if (glyphs_.size() <= most_glyphs_) return;
+  if (glyphs_.size() + masks_.size() <= most_glyphs_) return;
   auto name = [](const AtlasTile& tile) {
     return std::tuple(tile.texture_id.kind, tile.texture_id.index, tile.tile_id);
   };
@@ -289,7 +293,14 @@ void Window::forget_unused_glyphs() {
     if (glyph.tile) atlas_->remove(params);
     return true;
   });
-  most_glyphs_ = std::max<size_t>(512, 2 * glyphs_.size());
+  size_t forgotten = std::erase_if(masks_, [&](const auto& entry) {
+    const auto& [key, tile] = entry;
+    if (used.contains(name(tile))) return false;
+    atlas_->remove(key);
+    return true;
+  });
+  if (forgotten > 0) ++mask_epoch_;
+  most_glyphs_ = std::max<size_t>(512, 2 * (glyphs_.size() + masks_.size()));
 }
 
 void Window::tell_focus(bool was_active, App& app) {

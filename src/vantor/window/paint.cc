@@ -206,15 +206,18 @@ base::Result<> Window::paint_emoji(Point origin, FontId font, GlyphId id, float 
 
 base::Result<> Window::paint_image(const Bounds& bounds, const RenderImage& image,
                                    const ImageOptions& options) {
+  const ImageKey key{image.id(), options.frame_index};
+  bool is_new = false;
   std::optional<AtlasTile> tile =
-      TRY(atlas_->get_or_insert_with(ImageKey{image.id(), options.frame_index},
-                                     [&]() -> base::Result<std::optional<AtlasPicture>> {
-                                       if (options.frame_index >= image.frames().size())
-                                         base::fatal("an image has {} frames and no frame {}",
-                                                     image.frames().size(), options.frame_index);
-                                       return image.frames()[options.frame_index];
-                                     }));
+      TRY(atlas_->get_or_insert_with(key, [&]() -> base::Result<std::optional<AtlasPicture>> {
+        if (options.frame_index >= image.frames().size())
+          base::fatal("an image has {} frames and no frame {}", image.frames().size(),
+                      options.frame_index);
+        is_new = true;
+        return image.frames()[options.frame_index];
+      }));
   if (!tile) base::fatal("Callback above only returns Some");
+  if (is_new) images_.push_back({key, *tile, image.weak_from_this()});
   Bounds device = bounds * scale_factor_;
   next_frame_->scene.insert_polychrome_sprite(
       {.pad = options.keep_texels,
@@ -229,8 +232,56 @@ base::Result<> Window::paint_image(const Bounds& bounds, const RenderImage& imag
 }
 
 void Window::drop_image(const RenderImage& image) {
-  for (size_t frame = 0; frame < image.frames().size(); ++frame)
-    atlas_->remove(ImageKey{image.id(), frame});
+  std::erase_if(images_, [&](const ImageTile& entry) {
+    if (entry.key.image_id != image.id()) return false;
+    atlas_->remove(entry.key);
+    return true;
+  });
+}
+
+void Window::forget_dead_images() {
+  // A view that was taken over from the last frame may still show one.
+  auto is_shown = [&](const AtlasTile& tile) {
+    SceneBatches batches = rendered_frame_->scene.batches();
+    while (std::optional<SceneBatch> batch = batches.next()) {
+      auto* sprites = std::get_if<std::span<const PolychromeSprite>>(&*batch);
+      if (sprites && std::ranges::count(*sprites, tile, &PolychromeSprite::tile) > 0) return true;
+    }
+    return false;
+  };
+  std::erase_if(images_, [&](const ImageTile& entry) {
+    if (!entry.image.expired() || is_shown(entry.tile)) return false;
+    atlas_->remove(entry.key);
+    return true;
+  });
+}
+
+// ---- Masks ----
+
+base::Result<std::optional<AtlasTile>> Window::find_mask(const AtlasKey& key,
+                                                         const SpriteAtlas::Build& build) {
+  if (auto known = masks_.find(key); known != masks_.end()) return known->second;
+  std::optional<AtlasTile> tile = TRY(atlas_->get_or_insert_with(key, build));
+  if (tile) masks_.emplace(key, *tile);
+  return tile;
+}
+
+base::Result<> Window::paint_svg(const Bounds& bounds, const SharedText& path, const Hsla& color,
+                                 App& app) {
+  const Bounds device = bounds * scale_factor_;
+  const SvgKey key{path,
+                   {static_cast<int32_t>(std::ceil(device.size.width)),
+                    static_cast<int32_t>(std::ceil(device.size.height))}};
+  if (std::min(key.size.width, key.size.height) <= 0) return {};
+  std::optional<AtlasTile> tile = TRY(find_mask(key, [&] { return app.svg_renderer.render(key); }));
+  if (!tile) return {};
+  next_frame_->scene.insert_monochrome_sprite(
+      {.bounds = device_bounds(device.origin, {0, 0}, key.size),
+       .content_mask = device_mask(),
+       .color = color.scale_alpha(opacity_),
+       .tile = *tile,
+       .transformation = {}});
+  return {};
 }
 
 }  // namespace vantor

@@ -1,4 +1,5 @@
-// A picture that can be painted: its pixels, one frame or several.
+// A picture that can be painted: its pixels, one frame or several. Windows that have painted it
+// free its place on the GPU when it is gone.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -10,7 +11,7 @@
 
 namespace vantor {
 
-class RenderImage {
+class RenderImage : public std::enable_shared_from_this<RenderImage> {
  public:
   /// Each frame's pixels are blue, green, red and alpha, row by row.
   static std::shared_ptr<const RenderImage> create(std::vector<AtlasPicture> frames) {

@@ -345,8 +345,16 @@ class Window final : public WindowBase {
   base::Result<> paint_emoji(Point origin, FontId font, GlyphId glyph, float font_size);
   base::Result<> paint_image(const Bounds& bounds, const RenderImage& image,
                              const ImageOptions& options = {});
-  /// Frees the picture's place on the GPU.
+  /// Frees the picture's place on the GPU now, not only when nobody holds it any more.
   void drop_image(const RenderImage& image);
+  /// A drawing of the program's asset source in one colour, as large as fits.
+  base::Result<> paint_svg(const Bounds& bounds, const SharedText& path, const Hsla& color,
+                           App& app);
+  /// The place of a mask in the atlas; `build` draws one that is new. The window forgets masks
+  /// that it no longer shows: between frames, and then `mask_epoch` changes.
+  base::Result<std::optional<AtlasTile>> find_mask(const AtlasKey& key,
+                                                   const SpriteAtlas::Build& build);
+  uint64_t mask_epoch() const { return mask_epoch_; }
 
   // ---- For the elements layer ----
 
@@ -426,6 +434,7 @@ class Window final : public WindowBase {
   void fill_caption_state();
   void offer_text_target(std::unique_ptr<TextInputHandler> handler, App& app);
   void forget_unused_glyphs();
+  void forget_dead_images();
   void tell_focus(bool was_active, App& app);
   void update_cursor(App& app);
 
@@ -524,7 +533,15 @@ class Window final : public WindowBase {
   const std::shared_ptr<SpriteAtlas> atlas_;
   uint64_t atlas_generation_ = 0;
   std::unordered_map<RenderGlyphParams, Glyph> glyphs_;
-  size_t most_glyphs_ = 512;
+  std::unordered_map<AtlasKey, AtlasTile> masks_;
+  size_t most_glyphs_ = 512;  // and masks
+  uint64_t mask_epoch_ = 0;
+  struct ImageTile {
+    ImageKey key;
+    AtlasTile tile;
+    std::weak_ptr<const RenderImage> image;
+  };
+  std::vector<ImageTile> images_;
 
   // Within scopes.
   Bounds content_mask_;
