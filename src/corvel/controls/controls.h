@@ -42,7 +42,7 @@ enum class ButtonKind : uint8_t {
   Danger,
 };
 /// A press leaves the focus where it is. With `.tab_index(0)` the button takes it, and Enter and
-/// Space press it too.
+/// Space press it too; a page that hears the Tab key calls `window.focus_next()`.
 vantor::Div& button(const Material& material, vantor::ElementId id, vantor::SharedText label,
                     ButtonKind kind = ButtonKind::Plain);
 

@@ -46,8 +46,8 @@ class ControlsTest : public testing::Test {
  protected:
   ControlsTest() { shown.system->resize({300, 240}); }
   bool sees(std::string_view text) { return shown.seen().find(text) != std::string::npos; }
-  TextEntry& entry() {
-    return shown.update([](Names& self, auto&) -> TextEntry* { return &self.name; })[0];
+  std::string typed() {
+    return shown.update([](Names& self, auto&) { return self.name.text(); });
   }
 
   vantor::ShownView<Names> shown;
@@ -58,11 +58,11 @@ TEST_F(ControlsTest, MakeAPage) {
   shown.click({50, 130});
   for (const char* key : {"a", "n", "x", "backspace", "n", "a"}) shown.type(key);
   EXPECT_FALSE(sees("Имя"));
-  EXPECT_EQ(entry().text(), "anna");
+  EXPECT_EQ(typed(), "anna");
   EXPECT_EQ(shown.update([](Names& self, auto&) { return self.changes; }), 6);
   shown.click({150, 170});
   shown.type("b");  // the field has kept the focus
-  EXPECT_EQ(entry().text(), "b");
+  EXPECT_EQ(typed(), "b");
   EXPECT_TRUE(sees("anna"));
   shown.click({150, 210});
   EXPECT_FALSE(sees("anna"));

@@ -4,6 +4,7 @@
 #include <tuple>
 #include <utility>
 
+#include "base/control_chars.h"
 #include "base/fatal.h"
 #include "base/unicode/graphemes.h"
 #include "base/utf8.h"
@@ -32,18 +33,6 @@ size_t utf16_length(std::string_view text) {
     text.remove_prefix(character.length);
   }
   return length;
-}
-
-std::string on_one_line(std::string_view text) {
-  std::string line;
-  while (!text.empty()) {
-    base::DecodedChar next = base::decode_char(text);
-    text.remove_prefix(next.length);
-    bool breaks_line = next.code < 0x20 || (next.code >= 0x7F && next.code <= 0x9F) ||
-                       next.code == 0x2028 || next.code == 0x2029;
-    base::append_char(line, breaks_line ? U' ' : next.code);
-  }
-  return line;
 }
 
 constexpr std::string_view dot = "•";
@@ -108,7 +97,7 @@ void TextEntry::select_word(size_t offset) {
 void TextEntry::replace_range(Range range, std::string_view text) {
   if (range.start > range.end || range.end > text_.size())
     base::fatal("a text entry was told to replace what it doesn't have");
-  std::string line = on_one_line(text);
+  std::string line = base::sanitize_control_chars(base::repair_utf8(text));
   text_.replace(range.start, range.end - range.start, line);
   cursor_ = anchor_ = range.start + line.size();
   marked_.clear();

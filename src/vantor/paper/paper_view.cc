@@ -59,6 +59,16 @@ class PaperWindow final : public PlatformWindow {
   const std::unique_ptr<WindowRenderer> renderer_;
 };
 
+/// What a window lets through is a blue desktop.
+void lay_on_desktop(CapturedFrame& frame) {
+  constexpr uint8_t desktop[] = {60, 110, 180, 255};
+  for (size_t i = 0; i < frame.rgba.size(); i += 4) {
+    const int missing = 255 - frame.rgba[i + 3];
+    for (size_t channel = 0; channel < 4; ++channel)
+      frame.rgba[i + channel] += static_cast<uint8_t>(desktop[channel] * missing / 255);
+  }
+}
+
 }  // namespace
 
 base::Result<std::unique_ptr<PaperView>> PaperView::create(
@@ -108,7 +118,9 @@ void PaperView::click(Point position) {
 base::Result<> PaperView::save(const std::string& file) {
   window_->platform_window->request_frame_capture();
   draw();
-  write_png(file, TRY(window_->platform_window->take_captured_frame()));
+  CapturedFrame frame = TRY(window_->platform_window->take_captured_frame());
+  lay_on_desktop(frame);
+  write_png(file, frame);
   return {};
 }
 

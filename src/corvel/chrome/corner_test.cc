@@ -1,4 +1,4 @@
-#include "corvel/screen/corner.h"
+#include "corvel/chrome/corner.h"
 
 #include <gtest/gtest.h>
 
@@ -23,10 +23,10 @@ TEST(Corner, HasAMarginAtItsLeftAndBelow) {
 }
 
 TEST(Corner, TakesAPressAndReleaseInOnePlaceForAClick) {
-  const vantor::Bounds menu{{100, 12}, {32, 28}};
-  const OverlayAnchor anchor{.press_point = {110, 20}, .element = menu};
-  EXPECT_TRUE(anchor.hit(menu, {113, 17}, {4, 4}));
-  EXPECT_FALSE(anchor.hit(menu, {114, 20}, {4, 4})) << "that was a drag";
+  const vantor::Bounds badge{{100, 12}, {32, 28}};
+  const OverlayAnchor anchor{.press_point = {110, 20}, .element = badge};
+  EXPECT_TRUE(anchor.hit(badge, {113, 17}, {4, 4}));
+  EXPECT_FALSE(anchor.hit(badge, {114, 20}, {4, 4})) << "that was a drag";
   EXPECT_FALSE(anchor.hit({{90, 12}, {32, 28}}, {110, 20}, {4, 4})) << "the element has moved";
 }
 

@@ -1,5 +1,5 @@
-// The corner of the main window where its menu lies: which places belong to it, and when
-// pressing and letting go there is a click.
+// The corner of the main window where the button that closes it comes up: which places belong to
+// it, and when pressing and letting go there is a click.
 #pragma once
 #include <cmath>
 #include <optional>
