@@ -14,7 +14,4 @@ vantor::Div& message_screen(std::string_view text, const vantor::Window& window)
 vantor::Div& message_button(vantor::ElementId id, vantor::SharedText label,
                             const vantor::Window& window);
 
-/// Without what would break the line.
-std::string sanitize_control_chars(std::string_view text);
-
 }  // namespace corvel

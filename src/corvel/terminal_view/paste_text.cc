@@ -1,5 +1,6 @@
 #include "corvel/terminal_view/paste_text.h"
 
+#include "base/control_chars.h"
 #include "base/utf8.h"
 
 namespace corvel {
@@ -11,11 +12,10 @@ std::string paste_bytes(std::string_view text, bool bracketed) {
   while (!text.empty()) {
     base::DecodedChar next = base::decode_char(text);
     text.remove_prefix(next.length);
-    bool is_control = next.code < 0x20 || (next.code >= 0x7F && next.code <= 0x9F);
     if (next.code == '\r' || next.code == '\n') {
       if (next.code == '\r' && text.starts_with('\n')) text.remove_prefix(1);  // one line break
       bytes += bracketed ? '\n' : '\r';
-    } else if (!is_control || next.code == '\t') {
+    } else if (!base::is_control(next.code) || next.code == '\t') {
       base::append_char(bytes, next.code);
     }
   }

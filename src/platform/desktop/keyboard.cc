@@ -14,6 +14,8 @@
 #include "platform/desktop/keyboard_events.h"
 #include "platform/desktop/layout_names.h"
 #include "platform/desktop/placement.h"
+#include "platform/desktop/pointer.h"
+#include "platform/desktop/pointer_events.h"
 #include "platform/desktop/queue.h"
 #include "platform/desktop/window_record.h"
 
@@ -310,6 +312,11 @@ int16_t GetKeyState(int key) {
     case VK_SHIFT: down = any_down(VK_LSHIFT, VK_RSHIFT); break;
     case VK_CONTROL: down = any_down(VK_LCONTROL, VK_RCONTROL); break;
     case VK_MENU: down = any_down(VK_LMENU, VK_RMENU); break;
+    case VK_LBUTTON: down = held_mouse_buttons() & MK_LBUTTON; break;
+    case VK_RBUTTON: down = held_mouse_buttons() & MK_RBUTTON; break;
+    case VK_MBUTTON: down = held_mouse_buttons() & MK_MBUTTON; break;
+    case VK_XBUTTON1: down = held_mouse_buttons() & MK_XBUTTON1; break;
+    case VK_XBUTTON2: down = held_mouse_buttons() & MK_XBUTTON2; break;
   }
   bool on = key == VK_CAPITAL && (keyboard->modifiers & LockMask);
   return static_cast<int16_t>((down ? 0x8000 : 0) | on);

@@ -292,6 +292,10 @@ void entered_or_left(const XIEnterEvent& event) {
 
 }  // namespace
 
+WPARAM held_mouse_buttons() {
+  return mouse.buttons;
+}
+
 void pointer_event(int type, void* data) {
   if (type == XI_Enter || type == XI_Leave)
     return entered_or_left(*static_cast<const XIEnterEvent*>(data));

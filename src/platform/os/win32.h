@@ -1,4 +1,4 @@
-// What the calls with documented Windows names share here. They keep their
+// What the calls that have Windows' own names share here. They keep their
 // names, arguments, numbers and return values, so that the code above reads as
 // Windows code. One thing differs everywhere: text is UTF-8, also in calls whose
 // names end in W, because their callers are part of this tree and Corvel knows
@@ -33,7 +33,7 @@ inline constexpr DWORD ERROR_NOT_FOUND = 1168;
 inline constexpr DWORD ERROR_NO_SUCH_LOGON_SESSION = 1312;
 inline constexpr DWORD ERROR_NO_SYSTEM_RESOURCES = 1450;
 
-/// Why the calling thread's last call with a documented name failed.
+/// Why the calling thread's last call with one of Windows' names failed.
 DWORD GetLastError();
 void SetLastError(DWORD number);
 

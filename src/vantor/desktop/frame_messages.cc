@@ -1,4 +1,7 @@
 // The frame of a window that draws its own title bar.
+#include <utility>
+
+#include "platform/desktop/keyboard.h"
 #include "platform/desktop/monitors.h"
 #include "platform/desktop/settings.h"
 #include "platform/desktop/window.h"
@@ -14,6 +17,19 @@ namespace {
 
 POINT place_of(const WindowMessage& message) {
   return {GET_X_LPARAM(message.lparam), GET_Y_LPARAM(message.lparam)};
+}
+
+/// These messages don't name it.
+std::optional<MouseButton> held_button() {
+  constexpr std::pair<int, MouseButton> buttons[] = {{VK_LBUTTON, MouseButton::Left},
+                                                     {VK_RBUTTON, MouseButton::Right},
+                                                     {VK_MBUTTON, MouseButton::Middle},
+                                                     {VK_XBUTTON1, MouseButton::NavigateBack},
+                                                     {VK_XBUTTON2, MouseButton::NavigateForward}};
+  for (auto [key, button] : buttons) {
+    if (GetKeyState(key) < 0) return button;
+  }
+  return std::nullopt;
 }
 
 bool is_resize_border(LRESULT part) {
@@ -120,7 +136,7 @@ Answer WindowInner::frame_mouse_moved(const WindowMessage& message) {
   track_mouse(CaptionState::TrackedArea::NonClient);
   POINT place = place_of(message);
   if (!log_failure(ScreenToClient(hwnd, &place))) return std::nullopt;
-  return send_input(PointerMove{logical(place), std::nullopt, current_modifiers()})
+  return send_input(PointerMove{logical(place), held_button(), current_modifiers()})
              ? Answer(handled)
              : std::nullopt;
 }
