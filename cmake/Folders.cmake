@@ -6,6 +6,7 @@
 #   *_bench.cc         benchmarks, one program a folder: NAME_bench
 #   *_main.cc          a program of its own, named by corvel_program
 #   other .cc          the library
+#   testing/           what tests share; a library of its own where it has more than headers
 # New files are picked up by themselves.
 
 # Adds these folders, in this order.

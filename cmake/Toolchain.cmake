@@ -48,7 +48,7 @@ find_package(benchmark REQUIRED)
 # One precompiled header for the code and one for the tests, shared by every
 # library: one a library would cost 100 MB each and save nothing.
 if(CORVEL_PCH)
-  file(WRITE ${CMAKE_BINARY_DIR}/pch/empty.cc "")
+  file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/pch/empty.cc CONTENT "")
   add_library(pch_code OBJECT ${CMAKE_BINARY_DIR}/pch/empty.cc)
   target_link_libraries(pch_code PRIVATE fmt::fmt)
   target_precompile_headers(pch_code PRIVATE ${CMAKE_SOURCE_DIR}/cmake/pch_code.h)

@@ -22,13 +22,13 @@ constexpr std::chrono::milliseconds longest_ack_delay{2};
 }  // namespace
 
 Attachment::Attachment(std::shared_ptr<Pane> pane, Outbox& outbox, uint32_t stream, uint64_t client,
-                       int history)
+                       int history, Instant now)
     : pane_(std::move(pane)),
       outbox_(outbox),
       stream_(stream),
       client_(client),
       history_(history),
-      last_sent_(Instant::clock::now()) {
+      last_sent_(now) {
   pane_->attach(this);
 }
 
@@ -38,16 +38,16 @@ Attachment::~Attachment() {
 
 // ---- From the client ----
 
-void Attachment::take(const mux_proto::Input& input) {
-  pane_->type({this, input.input_seq, std::string(input.bytes)}, client_);
+void Attachment::take(const mux_proto::Input& input, Instant now) {
+  pane_->type({this, input.input_seq, std::string(input.bytes)}, client_, now);
 }
 
-void Attachment::take(const mux_proto::Text& text) {
+void Attachment::take(const mux_proto::Text& text, Instant now) {
   bool fenced = text.reader & mux_proto::Text::fenced;
-  pane_->type({this, text.input_seq, std::string(text.text), fenced}, client_);
+  pane_->type({this, text.input_seq, std::string(text.text), fenced}, client_, now);
 }
 
-void Attachment::take(const mux_proto::Resize& resize) {
+void Attachment::take(const mux_proto::Resize& resize, Instant) {
   resize_gen_ = resize.gen;
   CellSize cell;
   if (resize.px_w >= resize.cols && resize.px_h >= resize.rows && resize.cols && resize.rows) {
@@ -57,18 +57,18 @@ void Attachment::take(const mux_proto::Resize& resize) {
   if (!pane_->resize({resize.cols, resize.rows}, cell)) resized();
 }
 
-void Attachment::take(const mux_proto::Credit& credit) {
+void Attachment::take(const mux_proto::Credit& credit, Instant) {
   credit_ += credit.bytes;
 }
 
-void Attachment::take(const mux_proto::Resume& resume) {
+void Attachment::take(const mux_proto::Resume& resume, Instant now) {
   paused_ = false;
-  last_sent_ = Instant::clock::now();
+  last_sent_ = now;
   sent_ = resume.have_offset;
   if (sent_ > pane_->output().end()) wants_screen_ = true;
 }
 
-void Attachment::take(const mux_proto::Refresh&) {
+void Attachment::take(const mux_proto::Refresh&, Instant) {
   paused_ = false;
   wants_screen_ = true;
 }
@@ -142,9 +142,9 @@ void Attachment::send_screen() {
 
 // ---- From the pane ----
 
-void Attachment::input_typed(uint64_t seq, uint64_t offset) {
+void Attachment::input_typed(uint64_t seq, uint64_t offset, Instant now) {
   typed_ = seq;
-  if (acks_.empty()) first_ack_ = Instant::clock::now();
+  if (acks_.empty()) first_ack_ = now;
   acks_.push_back({seq, offset});
 }
 

@@ -20,19 +20,19 @@ class Attachment {
  public:
   /// The client gets the screen at once: it can't type before.
   Attachment(std::shared_ptr<Pane> pane, Outbox& outbox, uint32_t stream, uint64_t client,
-             int history);
+             int history, base::Instant now);
   ~Attachment();
   Attachment(const Attachment&) = delete;
 
   // ---- From the client ----
 
-  void take(const mux_proto::Input& input);
-  void take(const mux_proto::Text& text);
-  void take(const mux_proto::Resize& resize);
-  void take(const mux_proto::Credit& credit);
-  void take(const mux_proto::Pause&) { paused_ = true; }
-  void take(const mux_proto::Resume& resume);
-  void take(const mux_proto::Refresh&);
+  void take(const mux_proto::Input& input, base::Instant now);
+  void take(const mux_proto::Text& text, base::Instant now);
+  void take(const mux_proto::Resize& resize, base::Instant);
+  void take(const mux_proto::Credit& credit, base::Instant);
+  void take(const mux_proto::Pause&, base::Instant) { paused_ = true; }
+  void take(const mux_proto::Resume& resume, base::Instant now);
+  void take(const mux_proto::Refresh&, base::Instant);
 
   // ---- To the client ----
 
@@ -43,7 +43,7 @@ class Attachment {
 
   // ---- From the pane ----
 
-  void input_typed(uint64_t seq, uint64_t offset);
+  void input_typed(uint64_t seq, uint64_t offset, base::Instant now);
   void input_dropped(uint64_t seq, uint32_t limit, std::string_view reason);
   void resized();
 

@@ -115,7 +115,7 @@ void Brain::take_turn() {
   if (waiting.next()) wake_.take();
   bool has_callers = waiting.next();
   for (const auto& client : clients_) {
-    if (waiting.next() & ~POLLOUT) client->read();
+    if (waiting.next() & ~POLLOUT) client->read(now);
   }
   for (const auto& pane : panes) {
     short output = waiting.next();

@@ -347,6 +347,12 @@ TEST(MeetingPlace, BelongsToOneBrainAndIsPrivate) {
     EXPECT_TRUE(MeetingPlace::take("other"));
   }
   EXPECT_TRUE(MeetingPlace::take(instance));
+
+  std::string taken = platform::brain_place("taken").private_folders.back();
+  testing::write_file(taken, "a file");
+  base::Error error = MeetingPlace::take("taken").error();
+  EXPECT_EQ(error.text, taken + ": File exists");
+  EXPECT_NE(error.kind, base::ErrorKind::Exists) << "no brain runs there";
 }
 
 }  // namespace

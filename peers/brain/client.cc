@@ -61,7 +61,7 @@ short Client::wanted_events() const {
   return static_cast<short>((reads ? POLLIN : 0) | (writes ? POLLOUT : 0));
 }
 
-void Client::read() {
+void Client::read(Instant now) {
   std::array<char, 64 << 10> buffer;
   auto count = socket_.read(buffer);
   if (!count && count.error().kind == base::ErrorKind::WouldBlock) return;
@@ -70,15 +70,15 @@ void Client::read() {
     return;
   }
   inbox_.append(buffer.data(), *count);
-  take_frames();
+  take_frames(now);
 }
 
-void Client::take_frames() {
+void Client::take_frames(Instant now) {
   std::string_view rest = inbox_;
   while (!dismissed_) {
     auto frame = mux_proto::take_frame(rest);
     if (!frame) break;
-    take(*frame);
+    take(*frame, now);
   }
   auto header = mux_proto::read_header(rest);
   if (header && header->length > mux_proto::longest_body) {
@@ -88,7 +88,7 @@ void Client::take_frames() {
   if (inbox_.empty() && inbox_.capacity() > most_unread) inbox_.shrink_to_fit();
 }
 
-void Client::take(const mux_proto::Frame& frame) {
+void Client::take(const mux_proto::Frame& frame, Instant now) {
   mux_proto::Decoded decoded = mux_proto::decode_frame(frame.kind, frame.body);
   if (!decoded) return dismiss("unreadable frame: " + decoded.error().text());
   if (!*decoded) return;  // of a newer client, and not needed
@@ -103,9 +103,9 @@ void Client::take(const mux_proto::Frame& frame) {
     if (const auto* control = std::get_if<mux_proto::Control>(&message))
       take_control(control->json);
   } else if (const auto* open = std::get_if<mux_proto::Open>(&message)) {
-    open_pane(frame.stream, open->json);
+    open_pane(frame.stream, open->json, now);
   } else {
-    take_for_pane(frame.stream, message);
+    take_for_pane(frame.stream, message, now);
   }
 }
 
@@ -127,7 +127,7 @@ void Client::take_control(std::string_view json) {
   if (request) host_.answer(*this, std::move(*request));
 }
 
-void Client::open_pane(uint32_t stream, std::string_view json) {
+void Client::open_pane(uint32_t stream, std::string_view json, Instant now) {
   auto record = json::from_text<mux_proto::OpenRecord>(json);
   std::shared_ptr<Pane> pane = record ? host_.find_pane(record->pane) : nullptr;
   if (!pane) {
@@ -137,11 +137,11 @@ void Client::open_pane(uint32_t stream, std::string_view json) {
   }
   int history = static_cast<int>(std::min<uint64_t>(record->history, 100'000));
   streams_.erase(stream);
-  streams_.emplace(
-      stream, std::make_unique<Attachment>(std::move(pane), outbox_, stream, *identity_, history));
+  streams_.emplace(stream, std::make_unique<Attachment>(std::move(pane), outbox_, stream,
+                                                        *identity_, history, now));
 }
 
-void Client::take_for_pane(uint32_t stream, const Message& message) {
+void Client::take_for_pane(uint32_t stream, const Message& message, Instant now) {
   auto found = streams_.find(stream);
   if (std::holds_alternative<mux_proto::Close>(message)) {
     if (found != streams_.end()) streams_.erase(found);
@@ -150,7 +150,8 @@ void Client::take_for_pane(uint32_t stream, const Message& message) {
   std::visit(
       [&](const auto& known) {
         if (found != streams_.end()) {
-          if constexpr (requires { found->second->take(known); }) found->second->take(known);
+          if constexpr (requires { found->second->take(known, now); })
+            found->second->take(known, now);
         } else if constexpr (requires { known.input_seq; }) {
           send(stream, mux_proto::InputDropped{known.input_seq, 0, "the pane is not open"});
         }

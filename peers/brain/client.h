@@ -50,19 +50,19 @@ class Client {
   const platform::Descriptor& descriptor() const { return socket_.descriptor(); }
   /// As poll() takes it.
   short wanted_events() const;
-  void read();
+  void read(base::Instant now);
   /// Sends what there is, as far as the client takes it.
   void write(base::Instant now);
   /// The connection is of no more use.
   bool is_gone(base::Instant now) const;
 
  private:
-  void take_frames();
-  void take(const mux_proto::Frame& frame);
+  void take_frames(base::Instant now);
+  void take(const mux_proto::Frame& frame, base::Instant now);
   void greet(std::string_view json);
   void take_control(std::string_view json);
-  void open_pane(uint32_t stream, std::string_view json);
-  void take_for_pane(uint32_t stream, const mux_proto::Message& message);
+  void open_pane(uint32_t stream, std::string_view json, base::Instant now);
+  void take_for_pane(uint32_t stream, const mux_proto::Message& message, base::Instant now);
   void fill_outbox(base::Instant now);
 
   platform::Socket socket_;

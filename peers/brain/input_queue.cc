@@ -71,7 +71,7 @@ void InputQueue::remember(const Sent& input) {
 
 // ---- Typing ----
 
-void InputQueue::write_to(Program& program, bool takes_bracketed_paste) {
+void InputQueue::write_to(Program& program, bool takes_bracketed_paste, base::Instant now) {
   while (!inputs_.empty()) {
     Input& next = inputs_.front();
     if (next.fenced && !takes_bracketed_paste) {
@@ -90,7 +90,7 @@ void InputQueue::write_to(Program& program, bool takes_bracketed_paste) {
     }
     typed_ += std::exchange(written_, 0);
     bytes_ -= next.bytes.size();
-    if (next.from) next.from->input_typed(next.seq, typed_);
+    if (next.from) next.from->input_typed(next.seq, typed_, now);
     inputs_.pop_front();
   }
   refusing_ = false;

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/channel.h"  // base::Instant
 #include "peers/brain/program.h"
 
 namespace brain {
@@ -34,7 +35,7 @@ class InputQueue {
   void forget(const Attachment* from);
 
   /// Gives the program what it takes now.
-  void write_to(Program& program, bool takes_bracketed_paste);
+  void write_to(Program& program, bool takes_bracketed_paste, base::Instant now);
   /// Nothing more will be typed.
   void refuse_all(std::string_view reason);
 

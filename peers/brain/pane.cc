@@ -30,11 +30,11 @@ void Pane::detach(Attachment* attachment) {
   input_.forget(attachment);
 }
 
-void Pane::type(Input input, uint64_t typist) {
+void Pane::type(Input input, uint64_t typist, Instant now) {
   if (end_text_) return input.from->input_dropped(input.seq, 0, *end_text_);
   input_.add(std::move(input), typist);
-  write_input();
-  echo_until_ = Instant::clock::now() + usual_echo;
+  write_input(now);
+  echo_until_ = now + usual_echo;
 }
 
 bool Pane::resize(platform::TerminalSize size, CellSize cell) {
@@ -77,7 +77,7 @@ Pane::Wanted Pane::wanted(Instant now) const {
 
 void Pane::serve(short terminal_events, bool has_ended, Instant now) {
   if (end_text_) return;
-  if (terminal_events & POLLOUT) write_input();
+  if (terminal_events & POLLOUT) write_input(now);
   if (terminal_events & ~POLLOUT) read_output(now);
   if (next_look_ && now >= *next_look_) look_around();
   if (has_ended) {
@@ -106,13 +106,13 @@ bool Pane::read_output(Instant now) {
   if (!next_look_) next_look_ = now + look_delay;
   if (std::string answers = screen_.take_answers(); !answers.empty()) {
     input_.add_answer(std::move(answers));
-    write_input();
+    write_input(now);
   }
   return true;
 }
 
-void Pane::write_input() {
-  input_.write_to(*program_, screen_.takes_bracketed_paste());
+void Pane::write_input(Instant now) {
+  input_.write_to(*program_, screen_.takes_bracketed_paste(), now);
 }
 
 void Pane::look_around() {

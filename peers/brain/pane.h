@@ -31,7 +31,7 @@ class Pane {
 
   void attach(Attachment* attachment) { attachments_.push_back(attachment); }
   void detach(Attachment* attachment);
-  void type(Input input, uint64_t typist);
+  void type(Input input, uint64_t typist, base::Instant now);
   /// Returns false for a size that no terminal has.
   bool resize(platform::TerminalSize size, CellSize cell);
 
@@ -59,7 +59,7 @@ class Pane {
 
  private:
   bool read_output(base::Instant now);
-  void write_input();
+  void write_input(base::Instant now);
   void look_around();
 
   std::unique_ptr<Program> program_;

@@ -62,7 +62,9 @@ struct PaneTest : testing::Test {
 /// A client that has opened the pane, and tells what it gets.
 struct Watcher {
   Watcher(PaneTest& test, uint64_t client)
-      : test(test), attachment(test.pane, outbox, 2, client, 100) {}
+      : test(test), attachment(test.pane, outbox, 2, client, 100, test.now) {}
+
+  void take(const auto& message) { attachment.take(message, test.now); }
 
   std::string received() {
     while (attachment.send_some(test.now)) {
@@ -107,11 +109,11 @@ TEST_F(PaneTest, AClientGetsTheScreenAndThenEverythingInItsOrder) {
   Watcher watcher(*this, 1);
   EXPECT_EQ(watcher.received(), "screen at 6; ");
   write("one");
-  watcher.attachment.take(mux_proto::Resize{.gen = 7, .cols = 100, .rows = 30});
+  watcher.take(mux_proto::Resize{.gen = 7, .cols = 100, .rows = 30});
   write("two");
   EXPECT_EQ(watcher.received(), "6: one; 100 by 30 at 9, gen 7; 9: two; ");
 
-  watcher.attachment.take(mux_proto::Resize{.gen = 8, .cols = 65535, .rows = 65535});
+  watcher.take(mux_proto::Resize{.gen = 8, .cols = 65535, .rows = 65535});
   EXPECT_EQ(watcher.received(), "100 by 30 at 12, gen 8; ");  // no terminal has that size
 
   write("last");
@@ -135,7 +137,7 @@ TEST_F(PaneTest, WithoutCreditOutputWaitsButNotForEver) {
   write("");
   EXPECT_TRUE(program->output.empty());
   EXPECT_EQ(watcher.received(), "");
-  watcher.attachment.take(mux_proto::Credit{100});
+  watcher.take(mux_proto::Credit{100});
   EXPECT_EQ(watcher.received(), fmt::format("screen at {}; ", much.size()));
 }
 
@@ -144,17 +146,17 @@ TEST_F(PaneTest, APausedClientGoesOnWhereItWas) {
   watcher.received();
   write("one");
   watcher.received();
-  watcher.attachment.take(mux_proto::Pause{});
+  watcher.take(mux_proto::Pause{});
   write("two");
   EXPECT_EQ(watcher.received(), "");
-  watcher.attachment.take(mux_proto::Resume{3});
+  watcher.take(mux_proto::Resume{3});
   EXPECT_EQ(watcher.received(), "3: two; ");
 
-  watcher.attachment.take(mux_proto::Pause{});
+  watcher.take(mux_proto::Pause{});
   write(std::string(3 << 20, 'x'));  // nobody waits for a pause to end
-  watcher.attachment.take(mux_proto::Resume{6});
+  watcher.take(mux_proto::Resume{6});
   EXPECT_EQ(watcher.received(), fmt::format("screen at {}; ", 6 + (3 << 20)));
-  watcher.attachment.take(mux_proto::Resume{~uint64_t{0}});
+  watcher.take(mux_proto::Resume{~uint64_t{0}});
   EXPECT_EQ(watcher.received(), fmt::format("screen at {}; ", 6 + (3 << 20)));
 }
 
@@ -164,23 +166,23 @@ TEST_F(PaneTest, InputIsTypedOnceAndWhole) {
   watcher.received();
   other.received();
   program->room = 3;
-  watcher.attachment.take(mux_proto::Input{10, "one"});
-  watcher.attachment.take(mux_proto::Input{11, "two"});
+  watcher.take(mux_proto::Input{10, "one"});
+  watcher.take(mux_proto::Input{11, "two"});
   write("echo");
   EXPECT_EQ(watcher.received(), "0: echo; typed 10; ");
   program->room = 100;
   pane->serve(POLLOUT, false, now);
 
   // After an upgrade a client sends again what it heard nothing of.
-  watcher.attachment.take(mux_proto::Input{11, "two"});
-  other.attachment.take(mux_proto::Input{11, "2"});
+  watcher.take(mux_proto::Input{11, "two"});
+  other.take(mux_proto::Input{11, "2"});
   now += seconds(1);
   EXPECT_EQ(watcher.received(), "typed 11; typed 11; ");
   EXPECT_EQ(other.received(), "typed 11; 0: echo; ");
   EXPECT_EQ(program->typed, "onetwo2");
 
   pane->end("it is over");
-  watcher.attachment.take(mux_proto::Input{12, "three"});
+  watcher.take(mux_proto::Input{12, "three"});
   EXPECT_EQ(watcher.received(), "dropped 12, it is over; end: it is over; ");
 }
 
@@ -189,19 +191,19 @@ TEST_F(PaneTest, AProgramThatReadsNothingIsNotGivenThePartsOfAText) {
   watcher.received();
   program->room = 0;
   const std::string much(InputQueue::most_bytes / 2, 'x');
-  watcher.attachment.take(mux_proto::Input{1, much});
-  watcher.attachment.take(mux_proto::Input{2, much});
-  watcher.attachment.take(mux_proto::Input{3, "y"});
+  watcher.take(mux_proto::Input{1, much});
+  watcher.take(mux_proto::Input{2, much});
+  watcher.take(mux_proto::Input{3, "y"});
   EXPECT_EQ(watcher.received(), "dropped 3, ; ");
   program->room = much.size();
   pane->serve(POLLOUT, false, now);
-  watcher.attachment.take(mux_proto::Input{4, "z"});  // there is room, but not for an end alone
+  watcher.take(mux_proto::Input{4, "z"});  // there is room, but not for an end alone
   now += seconds(1);
   EXPECT_EQ(watcher.received(), "dropped 4, ; typed 1; ");
 
   program->room = much.size() + 1;
   pane->serve(POLLOUT, false, now);
-  watcher.attachment.take(mux_proto::Input{5, "a"});
+  watcher.take(mux_proto::Input{5, "a"});
   EXPECT_EQ(program->typed.size(), 2 * much.size() + 1);
   EXPECT_EQ(program->typed.back(), 'a');
 }
@@ -210,14 +212,14 @@ TEST_F(PaneTest, APasteThatNeedsMarksIsTypedBetweenThemOrNotAtAll) {
   Watcher watcher(*this, 1);
   watcher.received();
   const mux_proto::Text paste{.input_seq = 5, .reader = mux_proto::Text::fenced, .text = "a\nb"};
-  watcher.attachment.take(paste);
+  watcher.take(paste);
   EXPECT_EQ(watcher.received(), "dropped 5, the pane's program takes no bracketed paste now; ");
   EXPECT_EQ(program->typed, "");
 
   write("\033[?2004h");
-  watcher.attachment.take(mux_proto::Text{
+  watcher.take(mux_proto::Text{
       .input_seq = 6, .reader = mux_proto::Text::fenced, .text = "a\033[201\033[201~~\nb"});
-  watcher.attachment.take(mux_proto::Text{.input_seq = 7, .text = "c"});
+  watcher.take(mux_proto::Text{.input_seq = 7, .text = "c"});
   EXPECT_EQ(program->typed, "\033[200~a\nb\033[201~c");
 }
 

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "brindle_terminal/test_terminal.h"
+#include "brindle_terminal/testing/test_terminal.h"
 
 namespace brindle_terminal {
 

@@ -1,7 +1,7 @@
 // Cursor, erasing, inserting, deleting, scrolling.
 #include <gmock/gmock.h>
 
-#include "brindle_terminal/test_terminal.h"
+#include "brindle_terminal/testing/test_terminal.h"
 
 namespace brindle_terminal {
 namespace {

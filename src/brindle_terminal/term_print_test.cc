@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "brindle_terminal/test_terminal.h"
+#include "brindle_terminal/testing/test_terminal.h"
 
 namespace brindle_terminal {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "brindle_terminal/test_terminal.h"
+#include "brindle_terminal/testing/test_terminal.h"
 
 namespace brindle_terminal {
 namespace {

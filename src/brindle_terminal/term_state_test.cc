@@ -3,8 +3,8 @@
 
 #include <random>
 
-#include "brindle_terminal/random_output.h"
-#include "brindle_terminal/test_terminal.h"
+#include "brindle_terminal/testing/random_output.h"
+#include "brindle_terminal/testing/test_terminal.h"
 
 namespace brindle_terminal {
 namespace {

@@ -1,11 +1,11 @@
-#include "brindle_terminal/torture.h"
+#include "brindle_terminal/testing/torture.h"
 
 #include <gmock/gmock.h>
 
 #include <random>
 
 #include "base/log.h"
-#include "brindle_terminal/random_output.h"
+#include "brindle_terminal/testing/random_output.h"
 
 namespace brindle_terminal {
 namespace {

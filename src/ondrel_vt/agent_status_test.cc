@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/base64.h"
-#include "ondrel_vt/event_text.h"
+#include "ondrel_vt/testing/event_text.h"
 
 namespace ondrel_vt {
 namespace {

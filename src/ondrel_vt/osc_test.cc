@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "base/base64.h"
-#include "ondrel_vt/event_text.h"
 #include "ondrel_vt/osc_collector.h"
+#include "ondrel_vt/testing/event_text.h"
 
 namespace ondrel_vt {
 namespace {

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "ondrel_vt/event_text.h"
+#include "ondrel_vt/testing/event_text.h"
 
 namespace ondrel_vt {
 

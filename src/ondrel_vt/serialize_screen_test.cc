@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "bench/terminal_streams.h"
-#include "brindle_terminal/random_output.h"
-#include "brindle_terminal/test_terminal.h"
+#include "brindle_terminal/testing/random_output.h"
+#include "brindle_terminal/testing/test_terminal.h"
 #include "ondrel_vt/pen_writer.h"
 
 namespace ondrel_vt {

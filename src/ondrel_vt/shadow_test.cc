@@ -6,7 +6,7 @@
 
 #include "base/trim.h"
 #include "base/utf8.h"
-#include "ondrel_vt/event_text.h"
+#include "ondrel_vt/testing/event_text.h"
 #include "parvex/escape_parser.h"
 
 namespace ondrel_vt {

@@ -1,7 +1,6 @@
 // What the window's commands do.
 #include <fmt/format.h>
 
-#include <iterator>
 #include <utility>
 
 #include "corvel/backend/far_session.h"
@@ -11,45 +10,7 @@ namespace corvel {
 
 using base::Result;
 
-// ---- What holds before each command ----
-
 namespace {
-
-struct CommandRules {
-  /// Pastes that were meant for the pane that is shown are void.
-  bool renews = false;
-  /// A switch that is under way ends.
-  bool supersedes = false;
-  /// Comes after all that the brain has reported. A key doesn't wait for that.
-  bool drains = false;
-};
-
-constexpr CommandRules rules[] = {
-    /* Manage         */ {.renews = true, .drains = true},
-    /* ClearPending   */ {.renews = true, .supersedes = true},
-    /* NoServer       */ {.renews = true, .supersedes = true},
-    /* SelectByName   */ {.renews = true, .supersedes = true},
-    /* Attach         */ {.renews = true, .supersedes = true},
-    /* Detach         */ {.renews = true, .supersedes = true},
-    /* Receipt        */ {.drains = true},
-    /* ListSessions   */ {.drains = true},
-    /* CancelPending  */ {},
-    /* OpenPane       */ {.renews = true, .drains = true},
-    /* Jump           */ {.renews = true, .drains = true},
-    /* SwitchSession  */ {.renews = true, .drains = true},
-    /* Input          */ {},
-    /* PasteText      */ {.drains = true},
-    /* PasteImage     */ {.drains = true},
-    /* Resize         */ {},
-    /* Refresh        */ {.drains = true},
-    /* Park           */ {.renews = true, .drains = true},
-    /* ActivateServer */ {.renews = true, .drains = true},
-    /* Supersede      */ {.drains = true},
-    /* KeepWarm       */ {.drains = true},
-    /* SetPaused      */ {.drains = true},
-    /* ResumeOrigin   */ {.renews = true, .drains = true},
-};
-static_assert(std::size(rules) == std::variant_size_v<decltype(FarCommand::what)>);
 
 std::unexpected<base::Error> refuse(const char* text) {
   return base::fail(base::ErrorKind::Other, text);
@@ -68,13 +29,13 @@ void FarSession::carry_out(FarCommand command) {
 }
 
 Result<> FarSession::dispatch(FarCommand& command) {
-  const CommandRules& rule = rules[command.what.index()];
   return std::visit(
       [&]<class Command>(Command& what) -> Result<> {
+        constexpr CommandRules rules = Command::rules;
         if (!is_paste<Command> && cancelled_()) return refuse(session_text::not_running);
-        if (rule.renews && attached_) attached_->stream().renew_generation();
-        if (rule.supersedes) fail_switch("Another session command superseded this switch.");
-        if (rule.drains) drain_session_updates();
+        if (rules.renews && attached_) attached_->stream().renew_generation();
+        if (rules.supersedes) fail_switch("Another session command superseded this switch.");
+        if (rules.drains) drain_session_updates();
         return handle(what);
       },
       command.what);

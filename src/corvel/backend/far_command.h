@@ -22,42 +22,66 @@
 
 namespace corvel {
 
+/// What holds before a command is carried out.
+struct CommandRules {
+  /// Pastes that were meant for the pane that is shown are void.
+  bool renews = false;
+  /// A switch that is under way ends.
+  bool supersedes = false;
+  /// Comes after all that the brain has reported. A key doesn't wait for that.
+  bool drains = false;
+};
+
 struct FarCommand {
   // ---- The session ----
 
   /// Answered by TreeFormDone.
   struct Manage {
+    static constexpr CommandRules rules{.renews = true, .drains = true};
     ManageRequest request;
   };
   /// The window shows the list of sessions, and wants it anew: SessionsListed.
-  struct ClearPending {};
+  struct ClearPending {
+    static constexpr CommandRules rules{.renews = true, .supersedes = true};
+  };
   /// Nothing was chosen: ShowError.
-  struct NoServer {};
+  struct NoServer {
+    static constexpr CommandRules rules{.renews = true, .supersedes = true};
+  };
   struct SelectByName {
+    static constexpr CommandRules rules{.renews = true, .supersedes = true};
     std::string pane_id;
   };
   /// Opens a new terminal, beside the one that was shown if there is one. Sent by a window that
   /// shows no pane any more: TerminalOpened without a request, or ShowError.
-  struct Attach {};
+  struct Attach {
+    static constexpr CommandRules rules{.renews = true, .supersedes = true};
+  };
   /// Lets the terminal go, which runs on, and ends the worker's session.
-  struct Detach {};
+  struct Detach {
+    static constexpr CommandRules rules{.renews = true, .supersedes = true};
+  };
   /// The user has seen the pane, whose attention had this stamp.
   struct Receipt {
+    static constexpr CommandRules rules{.drains = true};
     uint64_t stamp = 0;
     ActivePaneKey origin;
   };
   /// The panes to jump to, from now until CancelPending: JumpListChanged.
   struct ListSessions {
+    static constexpr CommandRules rules{.drains = true};
     uint64_t request = 0;
     ActivePaneKey origin;
   };
   struct CancelPending {
+    static constexpr CommandRules rules{};
     uint64_t request = 0;
   };
 
   // ---- Showing another pane: TerminalOpened with the request, or PaneFailed ----
 
   struct OpenPane {
+    static constexpr CommandRules rules{.renews = true, .drains = true};
     uint64_t request = 0;
     ActivePaneKey origin;
     std::string pane_id;
@@ -70,12 +94,14 @@ struct FarCommand {
   };
   /// Where no pane waits for the user: FocusNextWaiting.
   struct Jump {
+    static constexpr CommandRules rules{.renews = true, .drains = true};
     JumpTo to = JumpTo::Next;
     uint64_t request = 0;
     ActivePaneKey origin;
   };
   /// So many panes forwards, or backwards.
   struct SwitchSession {
+    static constexpr CommandRules rules{.renews = true, .drains = true};
     int64_t step = 0;
     uint64_t request = 0;
     ActivePaneKey origin;
@@ -87,12 +113,14 @@ struct FarCommand {
 
   /// Types bytes. Dropped when the window shows another pane meanwhile.
   struct Input {
+    static constexpr CommandRules rules{};
     ActivePaneKey origin;
     std::string bytes;
   };
   /// Types a text as a whole, fenced where it has several lines. Answered by exactly one
   /// reply, or by the end of the channel.
   struct PasteText {
+    static constexpr CommandRules rules{.drains = true};
     ActivePaneKey origin;
     std::weak_ptr<headless::GlassPane> glass;
     std::weak_ptr<headless::MuxConnection> connection;
@@ -102,6 +130,7 @@ struct FarCommand {
     base::Sender<TextPasteReply> reply;
   };
   struct PasteImage {
+    static constexpr CommandRules rules{.drains = true};
     /// The path of the stored image as its pane's brain sees it, or why there is none.
     using Stored = std::expected<std::string, std::string>;
     /// Puts the image where that brain can read it.
@@ -121,36 +150,46 @@ struct FarCommand {
     std::variant<Upload, Insert> step;
   };
   struct Resize {
+    static constexpr CommandRules rules{};
     headless::PaneSize size;
   };
 
   // ---- Several connections in one window ----
 
   /// From now on the window wants to know of every change: SessionSnapshot.
-  struct Refresh {};
+  struct Refresh {
+    static constexpr CommandRules rules{.drains = true};
+  };
   /// Another connection's pane is shown now. `keep` has this one's at hand.
   struct Park {
+    static constexpr CommandRules rules{.renews = true, .drains = true};
     bool keep = false;
   };
   /// A pane of this connection takes the place of another connection's.
   struct ActivateServer {
+    static constexpr CommandRules rules{.renews = true, .drains = true};
     uint64_t request = 0;
     std::string pane_id;
   };
   /// Another switch takes the place of the one that is under way.
-  struct Supersede {};
+  struct Supersede {
+    static constexpr CommandRules rules{.drains = true};
+  };
   /// How many panes to keep at hand, and while none is shown, which.
   struct KeepWarm {
+    static constexpr CommandRules rules{.drains = true};
     uint64_t wanted = 0;
     std::vector<std::string> pane_ids;
   };
   struct SetPaused {
+    static constexpr CommandRules rules{.drains = true};
     std::set<std::string> space_ids;
     std::set<std::string> tab_ids;
   };
   /// Pauses the tab of the pane that is shown, and goes on to the next one; or resumes
   /// it: PauseToggled.
   struct ResumeOrigin {
+    static constexpr CommandRules rules{.renews = true, .drains = true};
     uint64_t request = 0;
     ActivePaneKey origin;
   };

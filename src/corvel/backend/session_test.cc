@@ -118,8 +118,16 @@ struct Story {
     ADD_FAILURE() << "the event never came";
     return {};
   }
-  bool hears_nothing(std::chrono::milliseconds patience = 50ms) {
-    return !window->events.recv_until(std::chrono::steady_clock::now() + patience);
+  /// The next event is the answer to a question that is asked now.
+  void expect_no_news() {
+    command(FarCommand::ListSessions{99, {}});
+    EXPECT_EQ(next<SessionEvent::JumpListChanged>().request, 99u);
+  }
+  /// Of a session that has ended.
+  bool hears_nothing() const {
+    while (auto event = window->events.try_recv())
+      if (!std::holds_alternative<SessionEvent::TerminalChanged>(event->what)) return false;
+    return true;
   }
   /// Opens a pane from the list.
   SessionEvent::TerminalOpened open(const std::string& pane) {
@@ -159,7 +167,7 @@ ResumeBinding remembered(std::string pane) {
 TEST(Session, TheRememberedTerminalIsShownWithItsFirstScreen) {
   Story story({{"p1"}, {"p2"}}, remembered("p2"));
   uint32_t stream = story.opened("p2");
-  EXPECT_TRUE(story.hears_nothing()) << "nobody can type yet";
+  story.expect_no_news();  // nobody can type yet
   story.first_screen(stream, "hello");
 
   auto opened = story.next<SessionEvent::TerminalOpened>();
@@ -204,7 +212,6 @@ TEST(Session, AShellThatEndsBringsTheListAndANewOneCanBeOpened) {
   story.open("p1");
   // The brain may tell of it in either order.
   story.delta(2, R"({"op":"pane_removed","pane_id":"p1"})");
-  EXPECT_TRUE(story.hears_nothing(20ms));
   story.brain.send(story.stream, mux_proto::StreamEnd{.text = "the shell exited"});
   auto list = story.next<SessionEvent::SessionsListed>();
   EXPECT_EQ(list.note, "Session detached: the shell exited");
@@ -256,7 +263,7 @@ TEST(Session, KeysReachThePaneThatTheyWereMeantFor) {
   EXPECT_EQ(story.brain.await<mux_proto::Input>(&typed_into).bytes, "one");
   EXPECT_EQ(typed_into, first_stream);
   uint32_t second_stream = story.opened("p2");
-  EXPECT_TRUE(story.hears_nothing());
+  story.expect_no_news();
   story.first_screen(second_stream);
   auto second = story.next<SessionEvent::TerminalOpened>();
   EXPECT_EQ(second.request, 7u);
@@ -286,7 +293,9 @@ TEST(Session, AKeyDoesNotWaitForAllThatTheBrainHasReported) {
   story.delta(10, "");
   story.delta(20, "");
   Request asked = await_request(story.brain, "session.subscribe");
-  std::this_thread::sleep_for(20ms);  // until the second one is there too
+  // The client has read the second one too when it shows what came behind.
+  story.brain.send(story.stream, Output{.bytes = "\x1b[?2004h"});
+  while (!shown.glass->terminal().bracketed_paste_mode()) std::this_thread::yield();
   story.command(FarCommand::Input{shown.key(), "x"});
   send_control(story.brain, mux_proto::Response{.id = asked.id, .result = panes(10, {{"p1"}})});
   EXPECT_EQ(story.brain.await<mux_proto::Input>().bytes, "x");

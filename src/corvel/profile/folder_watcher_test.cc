@@ -48,10 +48,24 @@ TEST(FolderWatcher, FollowsAFolderThatComesAndGoes) {
     c.change();
     EXPECT_TRUE(was_told(watch)) << c.name;
   }
-  std::filesystem::create_directory(folder + "/inner");
-  EXPECT_TRUE(was_told(watch));
+}
+
+TEST(FolderWatcher, LeavesOutTheFilesBelow) {
+  testing::TempFolder root;  // the folder above is watched too, and others use that of this one
+  std::string folder = root / "config";
+  std::filesystem::create_directories(folder + "/inner");
+  auto [looks, seen] = base::channel<bool>(base::unbounded);
+  auto body = [marker = folder + "/marker", looks = std::move(looks)](const std::string& path,
+                                                                      const SharedHandle& stop) {
+    watch_folder(path, stop, [&] {
+      return looks.send(std::filesystem::exists(marker)) == base::ChannelStatus::Done;
+    });
+  };
+  FolderWatcher watcher = FolderWatcher::start("watch", folder, body).value();
+  EXPECT_FALSE(seen.recv().value()) << "at once";
   write_file(folder + "/inner/x", "");
-  EXPECT_FALSE(watch.changes.recv_until(base::Instant::clock::now() + 50ms)) << "files below";
+  write_file(folder + "/marker", "");
+  EXPECT_TRUE(seen.recv().value());
 }
 
 TEST(FolderWatcher, TellsWhyItEnded) {

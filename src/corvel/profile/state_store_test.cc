@@ -9,7 +9,7 @@
 #include <filesystem>
 #include <thread>
 
-#include "platform/os/stand_in.h"
+#include "platform/os/testing/stand_in.h"
 #include "testing/temp_folder.h"
 
 namespace corvel {

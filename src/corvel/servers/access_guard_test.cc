@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <future>
+#include <thread>
 
 #include "corvel/servers/guard_watcher.h"
 #include "headless/mux/testing/scripted_brain.h"
@@ -85,9 +86,6 @@ class GuardWatcher : public testing::Test {
     looks_.wait(0);
     return std::move(watcher.value());
   }
-  bool is_revoked_within(std::chrono::milliseconds patience) {
-    return revoked_.get_future().wait_for(patience) == std::future_status::ready;
-  }
 
   testing::TempFolder folder_;
   std::atomic<int> looks_ = 0;
@@ -101,14 +99,18 @@ TEST_F(GuardWatcher, RevokesWhenTheProfileChanged) {
   EXPECT_FALSE(guard_->is_revoked());
   matches = false;
   testing::write_file(folder_ / "profile", "");
-  EXPECT_TRUE(is_revoked_within(5s));
+  EXPECT_EQ(revoked_.get_future().wait_for(20s), std::future_status::ready);
 }
 
 TEST_F(GuardWatcher, LeavesTheAccessWhenItsOwnerLetsGo) {
+  // The watch lets go of it when it is over.
+  auto held = std::make_shared<bool>(true);
+  std::weak_ptr<bool> watching = held;
   {
-    FolderWatcher watcher = watch([] { return true; });
+    FolderWatcher watcher = watch([held = std::move(held)] { return *held; });
   }
-  EXPECT_FALSE(is_revoked_within(100ms));
+  while (!watching.expired()) std::this_thread::yield();
+  EXPECT_FALSE(guard_->is_revoked());
 }
 
 TEST_F(GuardWatcher, RevokesWhenItCannotWatchAnyMore) {

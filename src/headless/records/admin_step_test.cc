@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "headless/records/reread.h"
+#include "headless/records/testing/reread.h"
 
 namespace headless::admin {
 namespace {

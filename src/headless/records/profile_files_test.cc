@@ -4,9 +4,9 @@
 #include "headless/records/appearance.h"
 #include "headless/records/last_active.h"
 #include "headless/records/pool.h"
-#include "headless/records/reread.h"
 #include "headless/records/servers.h"
 #include "headless/records/session_settings.h"
+#include "headless/records/testing/reread.h"
 
 namespace headless {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "headless/records/gateway.h"
 #include "headless/records/owner_state.h"
-#include "headless/records/reread.h"
+#include "headless/records/testing/reread.h"
 
 namespace headless {
 namespace {

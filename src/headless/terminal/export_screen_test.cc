@@ -8,7 +8,7 @@
 #include <random>
 
 #include "base/utf8.h"
-#include "brindle_terminal/random_output.h"
+#include "brindle_terminal/testing/random_output.h"
 
 namespace headless {
 namespace {

@@ -11,7 +11,7 @@
 #include "platform/desktop/robot/clipboard_owner.h"
 #include "platform/desktop/robot/drag_source.h"
 #include "platform/desktop/robot/robot.h"
-#include "platform/desktop/test_window.h"
+#include "platform/desktop/robot/test_window.h"
 #include "platform/desktop/x11.h"
 
 namespace platform {

@@ -4,7 +4,7 @@
 
 #include "platform/desktop/input_method.h"
 #include "platform/desktop/robot/robot.h"
-#include "platform/desktop/test_window.h"
+#include "platform/desktop/robot/test_window.h"
 #include "testing/temp_folder.h"
 
 // libX11 forgets some memory when an input method dies.
@@ -28,8 +28,8 @@ TEST(InputMethod, ComposesInTheWindow) {
   run("mkdir", {"-p", home / "fcitx5/conf"});
   testing::write_file(home / "fcitx5/conf/xim.conf", "UseOnTheSpot=True\n");
   testing::write_file(home / "fcitx5/profile",
-                      "[Groups/0]\nName=Default\nDefault Layout=us\nDefaultIM=anthy\n"
-                      "[Groups/0/Items/0]\nName=keyboard-us\n[Groups/0/Items/1]\nName=anthy\n"
+                      "[Groups/0]\nName=Default\nDefault Layout=us\nDefaultIM=hangul\n"
+                      "[Groups/0/Items/0]\nName=keyboard-us\n[Groups/0/Items/1]\nName=hangul\n"
                       "[GroupOrder]\n0=Default\n");
   std::string composed, result;
   LONG caret = -1;
@@ -58,24 +58,25 @@ TEST(InputMethod, ComposesInTheWindow) {
   ASSERT_TRUE(window.wait_for_keyboard());
   std::optional<robot::Running> fcitx;
   fcitx.emplace("dbus-run-session", std::vector<std::string>{"--", "fcitx5"},
-                std::vector{"HOME=" + home.path(), "XDG_CONFIG_HOME=" + home.path()});
+                std::vector{"HOME=" + home.path(), "XDG_CONFIG_HOME=" + home.path(),
+                            "XDG_RUNTIME_DIR=" + home.path()});
   ASSERT_TRUE(
       wait([&] { return ImmGetContext(window.handle) != nullptr; }, std::chrono::seconds(30)));
   settle();
 
   // Control and the space bar turn it on.
   for (int attempt = 0; attempt < 20 && composed.empty(); ++attempt) {
-    run("xdotool", {"keydown", "37", "key", "65", "keyup", "37", "key", "45"});  // k
+    run("xdotool", {"keydown", "37", "key", "65", "keyup", "37", "key", "27"});  // r
     wait([&] { return !composed.empty(); }, std::chrono::milliseconds(500));
   }
   EXPECT_TRUE(window.got(WM_IME_STARTCOMPOSITION));
-  run("xdotool", {"key", "38"});  // a
-  EXPECT_TRUE(wait([&] { return composed == "か"; })) << composed;
+  run("xdotool", {"key", "45"});  // k
+  EXPECT_TRUE(wait([&] { return composed == "가"; })) << composed;
   EXPECT_GE(caret, 0);
   run("xdotool", {"key", "36"});  // Enter
-  EXPECT_TRUE(wait([&] { return result == "か" && composed.empty(); })) << result;
-  run("xdotool", {"key", "45"});
-  EXPECT_TRUE(wait([&] { return composed == "k"; })) << "the first letter shows at once";
+  EXPECT_TRUE(wait([&] { return result == "가" && composed.empty(); })) << result;
+  run("xdotool", {"key", "27"});
+  EXPECT_TRUE(wait([&] { return composed == "ㄱ"; })) << "the first letter shows at once";
   run("xdotool", {"key", "Escape"});
   EXPECT_TRUE(wait([&] { return composed.empty(); }));
 

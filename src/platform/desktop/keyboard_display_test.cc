@@ -3,7 +3,7 @@
 #include "base/utf16.h"
 #include "platform/desktop/keyboard.h"
 #include "platform/desktop/robot/robot.h"
-#include "platform/desktop/test_window.h"
+#include "platform/desktop/robot/test_window.h"
 #include "platform/desktop/x11.h"
 
 namespace platform {

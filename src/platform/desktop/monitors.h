@@ -44,7 +44,7 @@ HRESULT GetDpiForMonitor(HMONITOR monitor, int type, UINT* horizontal, UINT* ver
 /// 0 for a window that is gone.
 UINT GetDpiForWindow(HWND window);
 
-/// The source behind these calls; a test puts its own in force (platform/os/stand_in.h).
+/// The source behind these calls; a test puts its own in force (platform/os/testing/stand_in.h).
 class Monitors {
  public:
   static std::atomic<Monitors*> in_force;

@@ -2,7 +2,7 @@
 
 #include "platform/desktop/pointer.h"
 #include "platform/desktop/robot/robot.h"
-#include "platform/desktop/test_window.h"
+#include "platform/desktop/robot/test_window.h"
 
 namespace platform {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "platform/desktop/monitors.h"
 #include "platform/desktop/robot/robot.h"
-#include "platform/desktop/test_window.h"
+#include "platform/desktop/robot/test_window.h"
 
 namespace platform {
 namespace {

@@ -1,5 +1,5 @@
 // Where devices and the surfaces of windows come from. A test that wants to see
-// one refused puts its own Driver in force (platform/os/stand_in.h).
+// one refused puts its own Driver in force (platform/os/testing/stand_in.h).
 #pragma once
 #include <atomic>
 #include <memory>

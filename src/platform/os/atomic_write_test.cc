@@ -6,7 +6,7 @@
 
 #include <filesystem>
 
-#include "platform/os/stand_in.h"
+#include "platform/os/testing/stand_in.h"
 #include "testing/temp_folder.h"
 
 namespace platform {

@@ -5,7 +5,7 @@
 //
 // Files are created for this user alone (mode 0600), folders likewise (0700).
 // A text in another system's form ("C:\notes.txt") names no file: every
-// operation on it answers "not found". stand_in.h tells how a test fills the disk.
+// operation on it answers "not found". testing/stand_in.h tells how a test fills the disk.
 #pragma once
 #include <sys/types.h>
 

@@ -1,5 +1,5 @@
 // The seam to the network: whatever opens a connection or listens for one goes
-// through network(). stand_in.h tells how a test refuses every connection.
+// through network(). testing/stand_in.h tells how a test refuses every connection.
 #pragma once
 #include <atomic>
 #include <cstdint>

@@ -11,7 +11,7 @@
 #include "platform/os/credentials.h"
 #include "platform/os/disk.h"
 #include "platform/os/secret_service.h"
-#include "platform/os/stand_in.h"
+#include "platform/os/testing/stand_in.h"
 #include "testing/temp_folder.h"
 
 /// The library's own file store forgets a text each time that it reads its file.

@@ -10,7 +10,7 @@
 #include "platform/os/disk.h"
 #include "platform/os/local_brain.h"
 #include "platform/os/network.h"
-#include "platform/os/stand_in.h"
+#include "platform/os/testing/stand_in.h"
 #include "platform/os/wait.h"
 #include "testing/temp_folder.h"
 

@@ -25,7 +25,7 @@ class Pool {
 };
 
 /// The pool in force: the process's own, which lives to its end, unless a test
-/// stands in (stand_in.h).
+/// stands in (testing/stand_in.h).
 Pool& pool();
 
 /// Threads that come when work waits and leave when none has come for a while.

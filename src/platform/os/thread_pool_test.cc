@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "platform/os/clock.h"
-#include "platform/os/stand_in.h"
+#include "platform/os/testing/stand_in.h"
 
 namespace platform {
 namespace {

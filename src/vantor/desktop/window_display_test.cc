@@ -13,7 +13,7 @@
 #include "platform/desktop/settings.h"
 #include "platform/desktop/window.h"
 #include "platform/image/image.h"
-#include "platform/os/stand_in.h"
+#include "platform/os/testing/stand_in.h"
 #include "testing/temp_folder.h"
 #include "vantor/desktop/clipboard.h"
 #include "vantor/desktop/keyboard_input.h"
@@ -166,7 +166,8 @@ TEST_F(WindowsWindowTest, IsDrawnAgainAfterTheDeviceWasLostWhileTheProgramWasIdl
     callbacks->on_request_frame = [&](FrameRequest) { shown = window->draw({}).has_value(); };
     GpuDevices devices = window_behind(hwnd())->platform->devices;
     other = std::jthread([&, devices] {
-      std::this_thread::sleep_for(800ms);
+      for (int i = 0; i < 500 && !shown; ++i) std::this_thread::sleep_for(10ms);
+      std::this_thread::sleep_for(800ms);  // until no frame is under way
       was_shown = shown.exchange(false);
       devices->lose();
       RedrawWindow(hwnd(), nullptr, nullptr, RDW_INVALIDATE);

@@ -6,7 +6,7 @@
 #include "platform/desktop/jump_list.h"
 #include "platform/desktop/window.h"
 #include "platform/os/program.h"
-#include "platform/os/stand_in.h"
+#include "platform/os/testing/stand_in.h"
 #include "vantor/desktop/clipboard.h"
 #include "vantor/desktop/jump_list.h"
 #include "vantor/desktop/private_messages.h"

@@ -3,7 +3,7 @@
 #include <cstdlib>
 
 #include "platform/gpu/driver.h"
-#include "platform/os/stand_in.h"
+#include "platform/os/testing/stand_in.h"
 #include "vantor/platform/frame_pacing.h"
 #include "vantor/render/gpu_timer.h"
 #include "vantor/render/present_pacing.h"

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/gpu/testing/screen_window.h"
-#include "platform/os/stand_in.h"
+#include "platform/os/testing/stand_in.h"
 #include "vantor/render/window_renderer.h"
 
 namespace vantor {

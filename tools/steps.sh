@@ -1,0 +1,29 @@
+# What ./run and ./test have in common. They source this file in the project's folder.
+me=$(basename "$0")
+fail() { echo "$me: $*" >&2; exit 1; }
+
+# step NAME COMMAND...: ends the script where the command fails. The lock stays with the script.
+step() {
+  echo "== $1"
+  "${@:2}" 9>&- || fail "failed at: $1"
+}
+
+# take_build PRESET: nobody else builds there until this script ends or closes file 9.
+take_build() {
+  local folder=build/$1
+  mkdir -p "$folder" 2>/dev/null && [ -z "$(find "$folder" -maxdepth 1 ! -writable 2>&1)" ] ||
+    fail "build/ can't be written. After 'sudo ./$me' it belongs to root: sudo chown -R $(id -un) build"
+  exec 9<>"$folder/used_by"
+  flock -n 9 || { echo "$me: waiting for $(cat "$folder/used_by")"; flock 9; }
+  echo "./$me, process $$" > "$folder/used_by"
+}
+
+configure() {
+  # A home that can't be written would stop the compiler cache, and with it the compiler.
+  local cache
+  cache=$(ccache -k cache_dir)
+  mkdir -p "$cache" 2>/dev/null && [ -w "$cache" ] || export CCACHE_DIR=$PWD/build/ccache
+  cmake --preset "$1" > /dev/null && return
+  echo "$me: once more from the start, as the folder may have been moved"
+  cmake --fresh --preset "$1" > /dev/null
+}
