@@ -8,7 +8,7 @@
 
 namespace corvel {
 
-static JumpKey key_of(const JumpEntry& entry) {
+JumpKey key_of(const JumpEntry& entry) {
   return {entry.row.instance_uuid, entry.row.pane_id, entry.connection};
 }
 

@@ -22,6 +22,7 @@ struct JumpKey {
   SlotId connection = SlotId::None;
   friend auto operator<=>(const JumpKey&, const JumpKey&) = default;
 };
+JumpKey key_of(const JumpEntry& entry);
 
 struct JumpRow {
   uint64_t rank_sum = 0;

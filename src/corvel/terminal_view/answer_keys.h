@@ -4,6 +4,8 @@
 // answer it, nor be lost if the terminal comes back.
 #pragma once
 #include <string>
+#include <string_view>
+#include <utility>
 
 #include "vantor/platform/dispatcher.h"
 #include "vantor/values/input_event.h"
@@ -26,7 +28,11 @@ class AnswerKeys {
   bool is_held_answer(const vantor::KeyPress& press) const {
     return press.is_held && press.keystroke.key == answered_with_;
   }
-  /// A key was let go, or will be where nobody sees it.
+  /// Something else in front of the terminal went away with this key.
+  void note_answer(const vantor::KeyPress& press) { answered_with_ = press.keystroke.key; }
+  /// A key was let go. Returns whether it was such an answer.
+  bool release(std::string_view key) { return std::exchange(answered_with_, {}) == key; }
+  /// All keys will be let go where nobody sees it.
   void release() { answered_with_.clear(); }
 
  private:

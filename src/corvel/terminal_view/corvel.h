@@ -6,6 +6,7 @@
 //   shown_pane.h         the pane that is shown, and its screen
 //   terminal_memory.h    the terminal that the next start comes back to
 //   open_request.h       what is typed while another pane is on its way
+//   openable_items.h     links and files on the screen
 //   layer.h              what lies in front of the terminal, and has keys, text and pointer
 //
 // How they play together:
@@ -15,13 +16,18 @@
 //   corvel_resume.cc       coming back to a terminal
 //   corvel_input.cc        keys, text and pastes on their way to the pane
 //   corvel_pointer.cc      selecting, copying and scrolling
+//   corvel_links.cc        opening links and files
+//   corvel_jump.cc         finding a pane by typing
+//   corvel_questions.cc    asking the user
 //   corvel_render.cc       what is seen
 //
 // Main thread only.
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -38,8 +44,10 @@
 #include "corvel/screen/wheel.h"
 #include "corvel/terminal_view/composition.h"
 #include "corvel/terminal_view/connections.h"
+#include "corvel/terminal_view/jump_layer.h"
 #include "corvel/terminal_view/message_layer.h"
 #include "corvel/terminal_view/open_request.h"
+#include "corvel/terminal_view/openable_items.h"
 #include "corvel/terminal_view/shown_pane.h"
 #include "corvel/terminal_view/terminal_memory.h"
 #include "vantor/window/text_target.h"
@@ -47,7 +55,8 @@
 
 namespace vantor {
 class Div;
-}
+struct PromptRequest;
+}  // namespace vantor
 
 namespace corvel {
 
@@ -69,6 +78,8 @@ class Corvel {
     std::shared_ptr<ProfileState> profile;
     /// Without one the user is asked.
     std::optional<RememberedTerminal> remembered;
+    /// Without one, paths on the screen are plain text.
+    FileViewer open_file = {};
   };
   Corvel(Context& cx, Window& window, Start start);
 
@@ -99,6 +110,15 @@ class Corvel {
   bool can_go_back() const;
   void go_back_to_terminal(Window& window, Context& cx);
   void cancel_connection(Window& window, Context& cx);
+
+  /// Takes the place of the one that is shown, once it is there.
+  void open_pane(std::string pane_id, Context& cx);
+  /// No tab can be paused yet.
+  bool is_paused(const JumpEntry&) const { return false; }
+  /// What an input method is still composing.
+  const std::string& composed_text() const { return composition_.text(); }
+  /// The text that this key pastes, which may be none at all. Nothing for every other key.
+  std::optional<std::string> take_paste(const vantor::KeyPress& press, Context& cx);
 
   // ---- Typed text (vantor/window/text_target.h) ----
 
@@ -145,21 +165,17 @@ class Corvel {
   void apply(SessionEvent::ShowError& error, Window& window, Context& cx);
   /// The list itself has no place yet.
   void apply(SessionEvent::SessionsListed& listed, Window& window, Context& cx);
+  void apply(SessionEvent::JumpListChanged& changed, Window& window, Context& cx);
+  void apply(SessionEvent::PermissionRequested& asked, Window& window, Context& cx);
 
   // Answers to what this view doesn't ask for yet. Whoever asks takes the line away.
 
-  // The list of panes to jump to.
-  void apply(SessionEvent::JumpListChanged&, Window&, Context&) {}
   // Pausing a tab.
   void apply(SessionEvent::PauseToggled&, Window&, Context&) {}
   // All sessions, for whoever sends FarCommand::Refresh.
   void apply(SessionEvent::SessionSnapshot&, Window&, Context&) {}
   // Changing the session's tree.
   void apply(SessionEvent::TreeFormDone&, Window&, Context&) {}
-  // A worker's question, which nobody can answer yet.
-  void apply(SessionEvent::PermissionRequested& asked, Window&, Context&) {
-    asked.reply.try_send(false);
-  }
 
   // ---- The pane that is shown ----
 
@@ -193,6 +209,7 @@ class Corvel {
   void go_to_waiting_pane(const vantor::KeyPress& press, Window& window, Context& cx);
   void zoom(const vantor::KeyPress& press, Window& window, Context& cx);
   void copy_selection(const vantor::KeyPress& press, Window& window, Context& cx);
+  void find_pane(const vantor::KeyPress& press, Window& window, Context& cx);
   bool paste_from_clipboard(const vantor::KeyPress& press, Context& cx);
   void carry_out(InputItem item, Context& cx);
   void replay_queued_input(Context& cx);
@@ -208,6 +225,28 @@ class Corvel {
   void on_wheel(const vantor::WheelScroll& wheel, Window& window, Context& cx);
   /// With the gesture that makes it. Returns whether there was anything.
   bool discard_selection();
+  /// Whether the pointer may act on the screen.
+  bool can_select() const;
+
+  // ---- Links and files on the screen ----
+
+  /// Returns whether it's another one than before.
+  bool mark_item_under_pointer(const Window& window);
+  void open(OpenItem pressed, Window& window, Context& cx);
+  void check_paths(Context& cx);
+
+  // ---- The list of panes ----
+
+  void open_jump_list(Context& cx);
+  /// Those of the brain whose pane is shown.
+  std::set<std::string> favorite_panes() const;
+
+  // ---- Questions ----
+
+  /// Not called where the view ends before there is an answer.
+  using Answered = std::move_only_function<void(bool is_yes, Corvel&, Context&)>;
+  void ask(vantor::PromptRequest question, Answered answered, Window& window, Context& cx);
+  void ask_about_link(OpenItem pressed, AskAboutLink question, Window& window, Context& cx);
 
   // ---- Rendering ----
 
@@ -238,16 +277,20 @@ class Corvel {
 
   // Layers.
   MessageLayer message_;
+  JumpLayer jump_{connections_};
   /// All of them, the topmost first.
   const std::vector<Layer*> layers_{
       &message_,
+      &jump_,
   };
+  bool is_permission_asked_ = false;
 
   // Input.
   Composition composition_;
   PasteLatch paste_latch_;
   OpenRequest request_;
   std::optional<SelectionGesture> gesture_;
+  OpenableItems items_;
   WheelRemainder wheel_;
 
   CellMetrics metrics_;

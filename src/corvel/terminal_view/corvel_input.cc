@@ -41,6 +41,7 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
   if (Layer* layer = front()) {
     Layer::KeyUse use = layer->press(press, *this, window, cx);
     if (use == Layer::KeyUse::Done) cx.app().stop_propagation();
+    if (!layer->is_open()) message_.keys.note_answer(press);
     if (use != Layer::KeyUse::ForTerminal) return;
   } else {
     message_.keys.typed_for_terminal(press, cx.app().now());
@@ -57,8 +58,8 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
 }
 
 void Corvel::on_key_up(const vantor::KeyRelease& release, Window& window, Context& cx) {
-  message_.keys.release();
-  if (paste_latch_.release(release.keystroke.key) || front()) return;
+  bool was_answer = message_.keys.release(release.keystroke.key);
+  if (paste_latch_.release(release.keystroke.key) || was_answer || front()) return;
   PressedKey key{release.keystroke, KeyEvent::Release, vantor::last_platform_key(),
                  window.caps_lock()};
   if (!bytes_for(key).empty()) take_input(std::move(key), cx);
@@ -83,8 +84,7 @@ bool Corvel::handle_shortcut(const vantor::KeyPress& press, Window& window, Cont
       {is_ctrl_shift_n, &Corvel::go_to_waiting_pane},
       {is_zoom, &Corvel::zoom},
       {is_ctrl_shift_c, &Corvel::copy_selection},
-      // The list of panes.
-      {is_ctrl_shift_o, nullptr},
+      {is_ctrl_shift_o, &Corvel::find_pane},
       // Pausing a tab.
       {is_ctrl_shift_s, nullptr},
       // The sessions and settings.
@@ -107,18 +107,26 @@ void Corvel::go_to_waiting_pane(const vantor::KeyPress&, Window&, Context& cx) {
   take_input(PaneStep{FarCommand::JumpTo::Waiting}, cx);
 }
 
+void Corvel::find_pane(const vantor::KeyPress&, Window&, Context& cx) {
+  take_input(PaneSearch{}, cx);
+}
+
 void Corvel::zoom(const vantor::KeyPress& press, Window&, Context& cx) {
   appearance_set_font_size(*zoom_step(press.keystroke), cx);
 }
 
 bool Corvel::paste_from_clipboard(const vantor::KeyPress& press, Context& cx) {
-  PasteMatch match = paste_latch_.match_paste(press);
-  if (match == PasteMatch::NoMatch) return false;
-  // Alt+V is for images, which are still to come.
-  if (match != PasteMatch::Paste) return true;
-  std::optional<std::string> text = cx.app().read_text_from_clipboard();
+  std::optional<std::string> text = take_paste(press, cx);
   if (text && !text->empty()) take_input(PastedText{*std::move(text)}, cx);
-  return true;
+  return text.has_value();
+}
+
+std::optional<std::string> Corvel::take_paste(const vantor::KeyPress& press, Context& cx) {
+  PasteMatch match = paste_latch_.match_paste(press);
+  if (match == PasteMatch::NoMatch) return std::nullopt;
+  // Alt+V is for images, which are still to come.
+  if (match != PasteMatch::Paste) return "";
+  return cx.app().read_text_from_clipboard().value_or("");
 }
 
 // ---- In the user's order ----
@@ -137,6 +145,12 @@ void Corvel::replay_queued_input(Context& cx) {
 }
 
 void Corvel::carry_out(InputItem item, Context& cx) {
+  if (jump_.is_open()) {
+    // It was opened by what came before this, and isn't meant for the terminal.
+    if (auto* typed = std::get_if<TypedInput>(&item)) jump_.type(typed->text);
+    if (auto* pasted = std::get_if<PastedText>(&item)) jump_.type(pasted->text);
+    return;
+  }
   if (!can_use_terminal()) return keep_for_return(std::move(item), cx);
   if (auto* typed = std::get_if<TypedInput>(&item)) {
     type_into_pane(std::move(typed->text), cx);
@@ -151,6 +165,8 @@ void Corvel::carry_out(InputItem item, Context& cx) {
     send({FarCommand::Jump{step->to, request_.begin(), shown_->key()}}, cx);
   } else if (auto* walk = std::get_if<PaneWalk>(&item)) {
     send({FarCommand::SwitchSession{walk->steps, request_.begin(), shown_->key(), {}}}, cx);
+  } else if (std::holds_alternative<PaneSearch>(item)) {
+    open_jump_list(cx);
   }
 }
 

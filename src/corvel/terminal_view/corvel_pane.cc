@@ -26,6 +26,7 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
           cx.observer([](Corvel&, Window&, Context& cx) { cx.notify(); }))),
       connections_(config_dir_, source_of(start.remembered)),
       memory_(std::move(start.profile)),
+      items_(std::move(start.open_file)),
       recorder_(open_stand_recorder()) {
   window.focus(focus_);
   if (start.remembered) {
@@ -60,9 +61,9 @@ bool Corvel::accepts(const ActivePane& pane, std::optional<uint64_t> request) co
 
 void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
   discard_selection();
+  items_.forget(shown_);
   shown_.show(std::move(pane));
   close_layers();
-  composition_.clear();
   wheel_.clear();
   window.focus(focus_);
   sync_screen_from_terminal(ShownPane::Look::Always, cx);
@@ -109,6 +110,7 @@ Layer* Corvel::front() const {
 
 void Corvel::close_layers() {
   for (Layer* layer : layers_) layer->close();
+  composition_.clear();
 }
 
 void Corvel::show_message(std::string text, Context& cx) {
@@ -121,6 +123,7 @@ void Corvel::show_message(std::string text, Context& cx) {
 
 void Corvel::put_message(std::string text, Context& cx) {
   discard_selection();
+  items_.forget(shown_);
   close_layers();
   message_.show(std::move(text));
   cx.notify();

@@ -10,14 +10,19 @@ namespace corvel {
 void Corvel::on_press(const vantor::ButtonPress& press, Window& window, Context& cx) {
   gesture_.reset();
   shown_.screen().selecting = false;
-  if (!can_use_terminal() || request_.is_pending() || !composition_.is_empty()) return;
+  if (!can_select()) return;
   window.focus(focus_);
   gesture_ = press_on_screen(shown_.screen(), metrics_, shown_->terminal(), press, shown_->key());
+  if (gesture_) items_.note_press(*gesture_, shown_);
   cx.notify();
 }
 
-void Corvel::on_move(const vantor::PointerMove& move, Window&, Context& cx) {
-  if (!gesture_) return;
+void Corvel::on_move(const vantor::PointerMove& move, Window& window, Context& cx) {
+  if (!gesture_) {
+    if (!move.pressed_button) check_paths(cx);
+    if (mark_item_under_pointer(window)) cx.notify();
+    return;
+  }
   if (move.pressed_button != gesture_->button) {
     // It was let go where nobody saw it.
     if (discard_selection()) cx.notify();
@@ -26,7 +31,7 @@ void Corvel::on_move(const vantor::PointerMove& move, Window&, Context& cx) {
   }
 }
 
-void Corvel::on_release(const vantor::ButtonRelease& release, Window&, Context& cx) {
+void Corvel::on_release(const vantor::ButtonRelease& release, Window& window, Context& cx) {
   if (!gesture_ || release.button != gesture_->button) return;
   SelectionGesture gesture = *std::exchange(gesture_, std::nullopt);
   if (!can_use_terminal()) return;
@@ -34,6 +39,8 @@ void Corvel::on_release(const vantor::ButtonRelease& release, Window&, Context& 
                                                     shown_->terminal(), release, shown_->key());
   if (auto* copy = std::get_if<CopyText>(&outcome)) {
     cx.app().write_to_clipboard(vantor::ClipboardItem::from_text(std::move(copy->text)));
+  } else if (auto* item = std::get_if<OpenItem>(&outcome)) {
+    open(std::move(*item), window, cx);
   } else if (auto* click = std::get_if<SendClick>(&outcome)) {
     send({FarCommand::Input{shown_->key(), std::move(click->bytes)}}, cx);
   }
@@ -52,6 +59,10 @@ bool Corvel::discard_selection() {
   shown_.screen().selecting = false;
   bool had_selection = shown_.screen().clear_selection();
   return shown_.screen().clear_hover() || had_selection;
+}
+
+bool Corvel::can_select() const {
+  return can_use_terminal() && !request_.is_pending() && composition_.is_empty();
 }
 
 // ---- The wheel ----

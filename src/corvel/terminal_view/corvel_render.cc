@@ -78,6 +78,7 @@ void Corvel::name_window(Window& window) {
 void Corvel::render_terminal(vantor::Div& root, Window& window, Context& cx) {
   size_grid(window, cx);
   if (shown_) shown_.look_for_frame();
+  mark_item_under_pointer(window);
   auto colors = shown_ ? shown_.screen().content.look.colors : headless::TerminalColors();
   root.bg(to_color(screen_colors(window.appearance(), colors).background));
   if (shown_) {
@@ -93,7 +94,8 @@ void Corvel::render_terminal(vantor::Div& root, Window& window, Context& cx) {
 
 void Corvel::listen_to_pointer(vantor::Div& root, Context& cx) {
   auto release = call(&Corvel::on_release, cx);
-  root.cursor(vantor::CursorStyle::IBeam)
+  root.cursor(shown_.screen().hovered_link ? vantor::CursorStyle::PointingHand
+                                           : vantor::CursorStyle::IBeam)
       .on_mouse_down(MouseButton::Left, call(&Corvel::on_press, cx))
       .on_mouse_down(MouseButton::Middle, call(&Corvel::on_press, cx))
       .on_mouse_down(MouseButton::Right, call(&Corvel::on_press, cx))

@@ -38,7 +38,9 @@ struct PaneStep {
 struct PaneWalk {
   int64_t steps = 0;
 };
-using InputItem = std::variant<TypedInput, PressedKey, PastedText, PaneStep, PaneWalk>;
+/// The list of panes opens, and what is typed next is for it.
+struct PaneSearch {};
+using InputItem = std::variant<TypedInput, PressedKey, PastedText, PaneStep, PaneWalk, PaneSearch>;
 
 /// At most one pane is waited for.
 class OpenRequest {

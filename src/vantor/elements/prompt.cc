@@ -14,6 +14,29 @@ struct PromptBuilderSlot {
   bool in_use = false;
 };
 
+struct PromptColors {
+  Hsla page, rim, ink, soft_ink, key, lit_key, accent;
+};
+const PromptColors by_day{
+    .page = color_from_rgb_hex(0xF7F7F8),
+    .rim = color_from_rgb_hex(0xC9CBD1),
+    .ink = color_from_rgb_hex(0x1E2026),
+    .soft_ink = color_from_rgb_hex(0x5A5F6B),
+    .key = color_from_rgb_hex(0xE4E6EB),
+    .lit_key = color_from_rgb_hex(0xD3D6DE),
+    .accent = color_from_rgb_hex(0x3B6FE0),
+};
+const PromptColors by_night{
+    .page = color_from_rgb_hex(0x23262C),
+    .rim = color_from_rgb_hex(0x474C57),
+    .ink = color_from_rgb_hex(0xECEEF2),
+    .soft_ink = color_from_rgb_hex(0xB2B7C2),
+    .key = color_from_rgb_hex(0x363A43),
+    .lit_key = color_from_rgb_hex(0x474C57),
+    .accent = color_from_rgb_hex(0x7FA5F8),
+};
+const Hsla veil = color_from_rgba_hex(0x00000066);
+
 class FallbackPromptRenderer {
  public:
   FallbackPromptRenderer(EntityContext<FallbackPromptRenderer>& cx, const PromptRequest& request,
@@ -32,7 +55,7 @@ class FallbackPromptRenderer {
  private:
   using Context = EntityContext<FallbackPromptRenderer>;
 
-  AnyElement render_answer(size_t index, Context& cx);
+  AnyElement render_answer(size_t index, const PromptColors& colors, Context& cx);
   /// Escape means no, in whatever words.
   void dismiss(Context& cx);
 
@@ -42,18 +65,10 @@ class FallbackPromptRenderer {
   std::vector<FocusHandle> buttons_;
 };
 
-const Hsla veil = color_from_rgba_hex(0x00000066);
-const Hsla page = color_from_rgb_hex(0xF7F7F8);
-const Hsla rim = color_from_rgb_hex(0xC9CBD1);
-const Hsla ink = color_from_rgb_hex(0x1E2026);
-const Hsla soft_ink = color_from_rgb_hex(0x5A5F6B);
-const Hsla key = color_from_rgb_hex(0xE4E6EB);
-const Hsla lit_key = color_from_rgb_hex(0xD3D6DE);
-const Hsla accent = color_from_rgb_hex(0x3B6FE0);
-
-AnyElement FallbackPromptRenderer::render(Window&, Context& cx) {
+AnyElement FallbackPromptRenderer::render(Window& window, Context& cx) {
+  const PromptColors& colors = is_dark(window.appearance()) ? by_night : by_day;
   Div& answers = div().row().gap(8).mt(8).justify_content(AlignContent::End);
-  for (size_t i = 0; i < request_.answers.size(); ++i) answers.child(render_answer(i, cx));
+  for (size_t i = 0; i < request_.answers.size(); ++i) answers.child(render_answer(i, colors, cx));
 
   Div& panel = div()
                    .column()
@@ -61,12 +76,12 @@ AnyElement FallbackPromptRenderer::render(Window&, Context& cx) {
                    .p(20)
                    .min_w(260)
                    .max_w(420)
-                   .bg(page)
+                   .bg(colors.page)
                    .rounded(8)
                    .border()
-                   .border_color(rim)
+                   .border_color(colors.rim)
                    .child(div().font_weight(FontWeight::semibold).child(request_.message));
-  if (request_.detail) panel.child(div().text_color(soft_ink).child(*request_.detail));
+  if (request_.detail) panel.child(div().text_color(colors.soft_ink).child(*request_.detail));
   panel.child(answers).track_focus(focus_).on_key_down(cx.listener(
       [](FallbackPromptRenderer& self, const KeyPress& press, Window& window, auto& cx) {
         const std::string& pressed = press.keystroke.key;
@@ -74,20 +89,28 @@ AnyElement FallbackPromptRenderer::render(Window&, Context& cx) {
         if (pressed == "tab" && press.keystroke.modifiers.shift) window.focus_previous();
         if (pressed == "tab" && !press.keystroke.modifiers.any()) window.focus_next();
       }));
-  return div().size_full().center().flex().bg(veil).text_color(ink).text_size(14).child(panel);
+  return div()
+      .size_full()
+      .center()
+      .flex()
+      .bg(veil)
+      .text_color(colors.ink)
+      .text_size(14)
+      .child(panel);
 }
 
-AnyElement FallbackPromptRenderer::render_answer(size_t index, Context& cx) {
+AnyElement FallbackPromptRenderer::render_answer(size_t index, const PromptColors& colors,
+                                                 Context& cx) {
   return div()
       .id(index)
       .px(14)
       .py(6)
       .rounded(5)
-      .bg(key)
+      .bg(colors.key)
       .border()
-      .border_color(rim)
-      .hover(style().bg(lit_key))
-      .focus(style().border_color(accent))
+      .border_color(colors.rim)
+      .hover(style().bg(colors.lit_key))
+      .focus(style().border_color(colors.accent))
       .track_focus(buttons_[index])
       .child(request_.answers[index].label)
       .on_click(cx.listener([index](FallbackPromptRenderer& self, const ClickEvent&, Window&,

@@ -124,6 +124,22 @@ TEST_F(Prompts, AreAnsweredByTheKeyboard) {
   EXPECT_TRUE(page_has_focus());
 }
 
+TEST_F(Prompts, AKeyThatIsHeldNeitherAnswersThemNorGoesOnBehindThem) {
+  KeyPress enter{.keystroke = {.key = "enter"}};
+  KeyPress held{.keystroke = {.key = "enter"}, .is_held = true};
+  shown.input(enter);
+  auto answer = ask("Sure?", {"Yes"});
+  shown.input(held);
+  EXPECT_EQ(answer.try_recv().error(), base::ChannelStatus::TimedOut);
+  shown.input(enter);
+  EXPECT_EQ(answer.recv(), 0u);
+  shown.input(held);
+  EXPECT_EQ(read_log(), "key ");
+  shown.input(enter);
+  shown.input(held);
+  EXPECT_EQ(read_log(), "key key ");
+}
+
 TEST_F(Prompts, ASecondOneTakesThePlaceOfTheFirst) {
   auto first = ask("One?", {"Yes"});
   auto second = ask("Two?", {"Yes"});

@@ -16,6 +16,13 @@ DispatchNodeId Window::key_target(std::optional<FocusId> focus) const {
 }
 
 void Window::dispatch_key_event(const InputEvent& event, App& app) {
+  if (auto* press = std::get_if<KeyPress>(&event)) {
+    drops_held_key_ = drops_held_key_ && press->is_held;
+    if (drops_held_key_) {
+      app.propagate_event = false;
+      return;
+    }
+  }
   if (auto* change = std::get_if<ModifierChange>(&event)) {
     modifiers_ = change->modifiers;
     caps_lock_ = change->caps_lock;

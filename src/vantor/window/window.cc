@@ -141,6 +141,7 @@ bool Window::lies_behind_prompt(FocusId focus) const {
 void Window::show_prompt(const AnyView& view, const FocusHandle& keys, App& app) {
   std::optional<FocusHandle> previous = prompt_ ? prompt_->previous_focus : focused(app);
   prompt_ = Prompt{view, keys, std::move(previous)};
+  drops_held_key_ = true;
   focus(keys);
   refresh();
 }
@@ -149,6 +150,7 @@ void Window::close_prompt(const AnyEntity& view) {
   if (!prompt_ || !(prompt_->view.entity == view)) return;
   std::optional<FocusHandle> previous = std::move(prompt_->previous_focus);
   prompt_.reset();
+  drops_held_key_ = true;
   if (previous) focus(*previous);
   refresh();
 }

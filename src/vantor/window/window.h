@@ -497,6 +497,8 @@ class Window final : public WindowBase {
   /// A modifier that is pressed and let go without another key is a keystroke too.
   Modifiers tapped_modifiers_;
   bool key_since_modifier_ = false;
+  /// A prompt came or went. What a key repeats that was pressed before is for nobody.
+  bool drops_held_key_ = false;
 
   SubscriberSet<Window&, App&> activation_;
   SubscriberSet<Window&, App&> bounds_;

@@ -103,11 +103,13 @@ static vantor::AnyElement rows_of(const JumpPanel& panel, size_t shown, bool is_
                     is_narrow, material](const vantor::ListRows& rows, Window&, App&) {
     for (size_t row : rows) {
       const JumpEntry& entry = model->entry(model->rows()[row]);
-      rows.add(jump_row(*model, row, is_paused && is_paused(entry), is_narrow, material)
-                   .id({"jump-row", row})
-                   .on_click([choose, row](const auto&, Window& window, App& app) {
-                     choose(row, window, app);
-                   }));
+      JumpKey key = key_of(entry);
+      rows.add(
+          jump_row(*model, row, is_paused && is_paused(entry), is_narrow, material)
+              .id(fmt::format("jump-row/{}/{}", static_cast<uint64_t>(key.connection), key.pane_id))
+              .on_click([choose, key = std::move(key)](const auto&, Window& window, App& app) {
+                choose(key, window, app);
+              }));
     }
   };
   return vantor::uniform_list("pane-jump-list", model.rows().size(), make_rows)

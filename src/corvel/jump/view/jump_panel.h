@@ -26,8 +26,8 @@ struct JumpPanel {
   /// Knows where an input method opens.
   vantor::TextFieldLayout query_layout;
 
-  /// A row was clicked.
-  std::function<void(size_t row, vantor::Window&, vantor::App&)> on_choose;
+  /// A row was clicked. The list may have changed since it was drawn.
+  std::function<void(const JumpKey&, vantor::Window&, vantor::App&)> on_choose;
   /// A press beside the panel.
   std::function<void(vantor::Window&, vantor::App&)> on_dismiss;
 };

@@ -18,7 +18,9 @@ using namespace std::chrono_literals;
 // ---- The worker ----
 
 Worker::Worker() {
-  brain.say_hello();
+  mux_proto::ServerHello hello = headless::ScriptedBrain::usual_hello();
+  hello.instance_uuid = "u";
+  brain.say_hello(hello);
   auto mirror = std::make_shared<headless::SessionMirror>();
   mirror->store(std::make_shared<headless::DecodedSnapshot>(headless::DecodedSnapshot{
       .panes = {std::make_shared<headless::PaneInfo>(headless::PaneInfo{.pane_id = "p1"})}}));
@@ -29,6 +31,8 @@ Worker::Worker() {
                      .connection = brain.connect(),
                      .resend = std::make_shared<headless::ResendStore>(),
                      .session = std::move(mirror)});
+  register_access_guard(guard, "desk");
+  guard->attach_connection(connected->connection, FileAccess::Allowed);
   std::tie(session, session_events_) = base::channel<SessionEvent>(base::unbounded);
 }
 
@@ -68,6 +72,12 @@ std::string Worker::asked() {
             return fmt::format("<jump {}>", static_cast<int>(what.to));
           if constexpr (std::is_same_v<C, FarCommand::SwitchSession>)
             return fmt::format("<walk {}>", what.step);
+          if constexpr (std::is_same_v<C, FarCommand::ListSessions>)
+            return fmt::format("<list {}>", what.request);
+          if constexpr (std::is_same_v<C, FarCommand::CancelPending>)
+            return fmt::format("<no list {}>", what.request);
+          if constexpr (std::is_same_v<C, FarCommand::OpenPane>)
+            return fmt::format("<open {}>", what.pane_id);
           if constexpr (std::is_same_v<C, FarCommand::Receipt>)
             return fmt::format("<seen {}>", what.stamp);
           return "<other>";
@@ -99,7 +109,7 @@ void Pane::print(std::string_view bytes) {
 
 // ---- The user ----
 
-Desk::Desk(std::optional<RememberedTerminal> remembered) {
+Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer) {
   // No brain of the user's may answer: nobody has this name.
   static const int instance = ::setenv("ONDREL_MUX_INSTANCE", "nobody-at-this-desk", 1);
   EXPECT_EQ(instance, 0);
@@ -110,7 +120,8 @@ Desk::Desk(std::optional<RememberedTerminal> remembered) {
   auto opened = open_window(*app, options, [&](vantor::Window& window, vantor::App& app) {
     return app.create_entity<Corvel>(window, Corvel::Start{.config_dir = folder.path(),
                                                            .profile = profile,
-                                                           .remembered = std::move(remembered)});
+                                                           .remembered = std::move(remembered),
+                                                           .open_file = std::move(viewer)});
   });
   EXPECT_TRUE(opened);
   system = platform->windows[0];
@@ -126,6 +137,19 @@ void Desk::settle() {
 std::string Desk::seen() {
   settle();
   return describe(*system->last_scene, *system->atlas);
+}
+
+vantor::Point Desk::place_of(std::string_view text) {
+  const std::string scene = seen();
+  const size_t line = scene.rfind("text ", scene.find(text));
+  vantor::Point base;
+  EXPECT_EQ(std::sscanf(scene.c_str() + line, "text %f,%f", &base.x, &base.y), 2) << scene;
+  return base + vantor::Point{3, -3};
+}
+
+void Desk::click(vantor::Point place, vantor::Modifiers held) {
+  system->input(vantor::ButtonPress{.position = place, .modifiers = held});
+  system->input(vantor::ButtonRelease{.position = place, .modifiers = held});
 }
 
 void Desk::press(std::string_view keystroke, uint32_t code, bool is_held) {
@@ -149,7 +173,8 @@ void Desk::type(std::string_view text) {
   system->input_handler->insert_text(std::nullopt, text);
 }
 
-Terminal::Terminal() {
+Terminal::Terminal(FileViewer viewer)
+    : desk(RememberedTerminal{worker.binding(), worker.start()}, std::move(viewer)) {
   worker.attach();
   desk.settle();
   pane.open();

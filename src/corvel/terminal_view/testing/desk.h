@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 
+#include "corvel/servers/access_guard.h"
 #include "corvel/terminal_view/corvel.h"
 #include "headless/mux/testing/scripted_brain.h"
 #include "headless/terminal/glass_pane.h"
@@ -32,6 +33,7 @@ struct Worker {
 
   headless::ScriptedBrain brain;
   std::shared_ptr<ConnectedBrain> connected;
+  std::shared_ptr<AccessGuard> guard = std::make_shared<AccessGuard>();
   base::Sender<WorkerEvent> events;
   base::Receiver<FarCommand> commands;
   base::Sender<SessionEvent> session;
@@ -65,16 +67,19 @@ struct Pane {
 };
 
 struct Desk {
-  explicit Desk(std::optional<RememberedTerminal> remembered = {});
+  explicit Desk(std::optional<RememberedTerminal> remembered = {}, FileViewer viewer = {});
 
   /// Lets everything arrive, and draws what has changed.
   void settle();
   std::string seen();
+  /// Where a line of text begins that is seen.
+  vantor::Point place_of(std::string_view text);
 
   /// A key with the code that the system gives it.
   void press(std::string_view keystroke, uint32_t code = 0, bool is_held = false);
   void release(std::string_view keystroke, uint32_t code = 0);
   void type(std::string_view text);
+  void click(vantor::Point place, vantor::Modifiers held = {});
 
   testing::TempFolder folder;
   std::shared_ptr<ProfileState> profile;
@@ -85,10 +90,10 @@ struct Desk {
 
 /// A window with a terminal that somebody works in.
 struct Terminal {
-  Terminal();
+  explicit Terminal(FileViewer viewer = {});
 
   Worker worker;
-  Desk desk{RememberedTerminal{worker.binding(), worker.start()}};
+  Desk desk;
   Pane pane{worker, "p1", "$ "};
 };
 

@@ -1,0 +1,40 @@
+// Finding a pane by typing, and going there.
+#include <utility>
+
+#include "corvel/profile/warn.h"
+#include "corvel/settings/session_settings.h"
+#include "corvel/terminal_view/corvel.h"
+
+namespace corvel {
+
+void Corvel::open_jump_list(Context& cx) {
+  discard_selection();
+  jump_.open(favorite_panes(), *this, cx);
+  cx.notify();
+}
+
+std::set<std::string> Corvel::favorite_panes() const {
+  std::set<std::string> panes;
+  if (!config_dir_) return panes;
+  base::Result<SessionSettings> settings = read_session_settings(*config_dir_);
+  if (!settings) {
+    warn(settings.error().text);
+    return panes;
+  }
+  const PaneKey shown = shown_->key().pane;
+  for (const PaneKey& pane : settings->favorites) {
+    if (pane.target == shown.target && pane.instance_uuid == shown.instance_uuid)
+      panes.insert(pane.pane_id);
+  }
+  return panes;
+}
+
+void Corvel::apply(SessionEvent::JumpListChanged& changed, Window&, Context& cx) {
+  if (jump_.set_panes(std::move(changed))) cx.notify();
+}
+
+void Corvel::open_pane(std::string pane_id, Context& cx) {
+  send({FarCommand::OpenPane{request_.begin(), shown_->key(), std::move(pane_id)}}, cx);
+}
+
+}  // namespace corvel

@@ -1,0 +1,127 @@
+#include "corvel/terminal_view/jump_layer.h"
+
+#include <utility>
+#include <vector>
+
+#include "base/trim.h"
+#include "base/utf8.h"
+#include "corvel/screen/key_match.h"
+#include "corvel/terminal_view/corvel.h"
+
+namespace corvel {
+
+static int rows_to_move(std::string_view key, const vantor::Window& window) {
+  const int page = static_cast<int>(jump_rows_that_fit(window.viewport_size().height));
+  return key == "up"         ? -1
+         : key == "down"     ? 1
+         : key == "pageup"   ? -page
+         : key == "pagedown" ? page
+                             : 0;
+}
+
+// ---- From its opening to its end ----
+
+void JumpLayer::open(std::set<std::string> favorites, Corvel& corvel, Context& cx) {
+  const ActivePaneKey shown = corvel.shown()->key();
+  if (!corvel.send({FarCommand::ListSessions{++last_request_, shown}}, cx)) return;
+  model_ = std::make_shared<JumpModel>(shown, connections_.current().id, shown.pane.instance_uuid,
+                                       std::move(favorites));
+  model_->request = last_request_;
+  scroll_ = {};
+  query_layout_ = {};
+}
+
+bool JumpLayer::set_panes(SessionEvent::JumpListChanged changed) {
+  if (!model_ || model_->is_merged || model_->request != changed.request) return false;
+  const PaneSlot& slot = connections_.current();
+  const std::string& brain = model_->opened_for().pane.instance_uuid;
+  std::string_view error = base::trim(changed.error);
+  std::vector<JumpEntry> entries;
+  for (ProjectedRow& row : changed.panes) {
+    if (error.empty() && row.instance_uuid == brain)
+      entries.push_back({slot.label, std::move(row), slot.id});
+  }
+  const bool is_other_brain = !changed.panes.empty() && entries.empty();
+  model_->set_entries(std::move(entries), slot.id);
+  if (!error.empty()) {
+    model_->set_status("Ошибка загрузки панелей: " + std::string(error));
+  } else if (is_other_brain) {
+    model_->set_status("Подключение изменилось. Откройте поиск заново.");
+  }
+  return true;
+}
+
+void JumpLayer::close() {
+  if (!model_) return;
+  // Where the connection is gone, nobody sends any more.
+  connections_.send({FarCommand::CancelPending{model_->request}});
+  model_.reset();
+}
+
+void JumpLayer::jump_to(const JumpKey& pane, Corvel& corvel, Context& cx) {
+  close();
+  if (pane.pane_id != corvel.shown()->row.pane_id) corvel.open_pane(pane.pane_id, cx);
+  cx.notify();
+}
+
+// ---- Keys and text ----
+
+Layer::KeyUse JumpLayer::press(const vantor::KeyPress& press, Corvel& corvel, Window& window,
+                               Context& cx) {
+  if (!corvel.composed_text().empty()) return KeyUse::Typing;  // the input method has the keys
+  cx.notify();
+  if (std::optional<std::string> pasted = corvel.take_paste(press, cx)) {
+    type(*pasted);
+    return KeyUse::Done;
+  }
+  if (is_comma_key(press.keystroke))
+    return KeyUse::ForTerminal;  // the settings open from here, too
+  const vantor::Modifiers& held = press.keystroke.modifiers;
+  if (held.function || (held.control && !held.alt && !held.platform)) return KeyUse::Done;
+  if (held.control || held.alt || held.platform) return KeyUse::Typing;
+
+  const std::string& key = press.keystroke.key;
+  if (key == "escape") {
+    close();
+  } else if (key == "enter") {
+    std::optional<JumpKey> chosen = model_->selected_entry();
+    if (chosen && !press.is_held) jump_to(*chosen, corvel, cx);
+  } else if (key == "backspace") {
+    const std::string& query = model_->query();
+    if (!query.empty()) model_->apply_query(std::string(base::cut_utf8(query, query.size() - 1)));
+  } else if (int rows = rows_to_move(key, window)) {
+    model_->move_selection(rows);
+  } else if (key != "tab") {
+    return KeyUse::Typing;
+  }
+  return KeyUse::Done;
+}
+
+void JumpLayer::insert_text(std::string text, Corvel&, Window&, Context& cx) {
+  type(text);
+  cx.notify();
+}
+
+// ---- What is seen ----
+
+vantor::AnyElement JumpLayer::render(Corvel& corvel, Window& window, Context& cx) {
+  auto choose = [this](Corvel& corvel, const JumpKey& pane, Window&, Context& cx) {
+    if (is_open() && corvel.composed_text().empty()) jump_to(pane, corvel, cx);
+  };
+  auto dismiss = [this](Corvel& corvel, Window&, Context& cx) {
+    if (!corvel.composed_text().empty()) return;
+    close();
+    cx.notify();
+  };
+  return jump_panel(
+      {.model = model_,
+       .composition = corvel.composed_text(),
+       .is_paused = [&corvel](const JumpEntry& entry) { return corvel.is_paused(entry); },
+       .scroll = scroll_,
+       .query_layout = query_layout_,
+       .on_choose = cx.listener(choose),
+       .on_dismiss = cx.observer(dismiss)},
+      window);
+}
+
+}  // namespace corvel
