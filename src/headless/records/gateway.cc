@@ -1,5 +1,11 @@
 #include "headless/records/gateway.h"
 
+#include <algorithm>
+#include <string_view>
+#include <unordered_set>
+
+#include "base/trim.h"
+
 namespace headless::gateway {
 
 using json::optional;
@@ -43,6 +49,17 @@ const json::Record& describe(json::For<AskedDevice>) {
   };
   static constexpr json::Record record{"struct AskedDevice", Refused, fields};
   return record;
+}
+
+bool validate_catalog(const Catalog& catalog) {
+  std::unordered_set<std::string_view> ids;
+  for (const Place& place : catalog.places) {
+    const std::string& id = place.route.id;
+    if (base::trim(id).empty() || !ids.insert(id).second) return false;
+  }
+  return std::ranges::all_of(catalog.captions, [&](const Caption& caption) {
+    return caption.key.place == "local" || ids.contains(caption.key.place);
+  });
 }
 
 // ---- Replies to the greeting that asks for admission ----
@@ -140,11 +157,22 @@ static const json::Record& describe(json::For<ReceiptAllowed>) {
 }
 
 static const json::Record& describe(json::For<ReceiptReady>) {
+  // Gateways differ in which of the two names is whose: the pair tells.
+  static constexpr auto read_either = [](const json::Value& value, void* record,
+                                         json::Problem& problem) {
+    auto& ready = *static_cast<ReceiptReady*>(record);
+    return value.array() ? json::read(value, ready.pixels, problem)
+                         : json::read(value, ready.size, problem);
+  };
+  static constexpr json::Field pixels = {"pixels", json::Field::Absent::Refused, read_either,
+                                         required<&ReceiptReady::pixels>("pixels").write};
+  static constexpr json::Field size = {"size", json::Field::Absent::Refused, read_either,
+                                       required<&ReceiptReady::size>("size").write};
   static constexpr json::Field fields[] = {
       required<&ReceiptReady::attempt>("attempt"),
       required<&ReceiptReady::id>("id"),
-      required<&ReceiptReady::pixels>("pixels"),
-      required<&ReceiptReady::size>("size"),
+      pixels,
+      size,
   };
   static constexpr json::Record record{"struct variant Receipt::Ready", Refused, fields};
   return record;

@@ -34,6 +34,9 @@ struct Catalog {
   bool scroll = false;
 };
 
+/// Does every place have a name of its own, and every caption one of these places?
+bool validate_catalog(const Catalog& catalog);
+
 /// The device that asks to be admitted.
 struct AskedDevice {
   std::string id;
@@ -103,9 +106,10 @@ struct ReceiptAllowed {
 struct ReceiptReady {
   uint64_t attempt = 0;
   std::string id;
-  /// As the gateway sends them. One of the two is a pair, width and height.
-  json::Value pixels;
-  json::Value size;
+  /// Width and height.
+  std::array<uint32_t, 2> pixels{};
+  /// In bytes.
+  uint64_t size = 0;
 };
 struct ReceiptRefused {};
 using Receipt = std::variant<ReceiptAvailable, ReceiptAllowed, ReceiptReady, ReceiptRefused>;
