@@ -61,8 +61,6 @@ class Flood : public brain::Program {
   size_t wanted_ = 0;
 };
 
-constexpr const char* instance = "bench";
-
 }  // namespace
 
 brain::StartProgram start_floods(std::string stream) {
@@ -110,11 +108,15 @@ Stand::Stand(brain::StartProgram programs) {
   });
 
   auto socket = need("socket", headless::connect_local_mux(instance)).socket;
-  auto connection = headless::MuxConnection::connect(headless::socket_transport(std::move(socket)),
+  host_ = connect(headless::socket_transport(std::move(socket)));
+}
+
+headless::PaneHost Stand::connect(std::shared_ptr<headless::MuxTransport> transport) {
+  auto connection = headless::MuxConnection::connect(std::move(transport),
                                                      mux_proto::ClientHello::create(instance), {});
   if (!connection) base::fatal("{}", headless::hello_failure_text(connection.error()));
-  host_ = {*connection, std::make_shared<headless::PaneRegistry>(),
-           std::make_shared<headless::ResendStore>()};
+  return {*connection, std::make_shared<headless::PaneRegistry>(),
+          std::make_shared<headless::ResendStore>()};
 }
 
 Stand::~Stand() {
@@ -123,8 +125,8 @@ Stand::~Stand() {
   (void)platform::remove_tree(home_);
 }
 
-Stand::Pane Stand::open_pane() {
-  auto created = headless::create_space(*host_.connection, {});
+Stand::Pane Stand::open_pane(const headless::PaneHost& host) {
+  auto created = headless::create_space(*host.connection, {});
   if (!created) base::fatal("no pane: {}", created.error().text());
   Pane pane;
   pane.wakes = std::make_shared<std::atomic<unsigned>>(0);
@@ -136,7 +138,7 @@ Stand::Pane Stand::open_pane() {
   pane.mirror = std::make_shared<headless::GlassPane>(
       headless::PaneIdentity{.pane_id = created->pane_id}, 80, 24, pane.wake);
   pane.mirror->start_publishing();
-  pane.link = need("pane", headless::open_pane(host_, pane.mirror, created->pane_id, {}, 1,
+  pane.link = need("pane", headless::open_pane(host, pane.mirror, created->pane_id, {}, 1,
                                                headless::OpenSize::Claim))
                   .link;
   while (!pane.mirror->attached_stream()) std::this_thread::yield();

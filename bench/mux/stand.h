@@ -30,6 +30,9 @@ void stop_peer(pid_t peer);
 /// Make it before anything else that starts threads.
 class Stand {
  public:
+  /// The brain's name.
+  static constexpr const char* instance = "bench";
+
   /// Without `programs` the panes run a plain shell.
   explicit Stand(brain::StartProgram programs = {});
   ~Stand();
@@ -47,9 +50,14 @@ class Stand {
     uint64_t output() const { return mirror->progress().applied; }
   };
   /// A new pane, once its first screen is there.
-  Pane open_pane();
+  Pane open_pane() { return open_pane(host_); }
+  /// The same over another connection to the brain.
+  static Pane open_pane(const headless::PaneHost& host);
+  static headless::PaneHost connect(std::shared_ptr<headless::MuxTransport> transport);
 
   pid_t brain() const { return brain_; }
+  /// The folder that is HOME for brain and client.
+  const std::string& home() const { return home_; }
 
  private:
   std::string home_;

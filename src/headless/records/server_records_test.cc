@@ -3,6 +3,7 @@
 
 #include "headless/records/gateway.h"
 #include "headless/records/owner_state.h"
+#include "headless/records/private_request.h"
 #include "headless/records/testing/reread.h"
 
 namespace headless {
@@ -27,6 +28,40 @@ TEST(Gateway, ACatalogIsReadWholeOrNotAtAll) {
        "unknown field `title`, expected one of `key`, `text`, `updated`"},
       {catalog(R"({"key":{"place":"p","uuid":"u","pane":"1","x":1},"text":"t","updated":1})"),
        "unknown field `x`, expected one of `place`, `uuid`, `pane`"},
+  });
+}
+
+TEST(Gateway, ACatalogsPlacesAndCaptionsBelongTogether) {
+  auto is_valid = [](std::vector<std::string> ids, std::vector<std::string> captioned) {
+    gateway::Catalog catalog;
+    for (std::string& id : ids) catalog.places.push_back({{std::move(id), 0}, ""});
+    for (std::string& place : captioned)
+      catalog.captions.push_back({{std::move(place), "", ""}, "", 0});
+    return validate_catalog(catalog);
+  };
+  EXPECT_TRUE(is_valid({}, {"local"}));
+  EXPECT_TRUE(is_valid({"local", "a"}, {"a", "local"}));
+  EXPECT_FALSE(is_valid({"a", "a"}, {}));
+  EXPECT_FALSE(is_valid({"\u00A0"}, {}));
+  EXPECT_FALSE(is_valid({"a"}, {"b"}));
+  EXPECT_FALSE(is_valid({"a"}, {"Local"}));
+}
+
+TEST(PrivateRequest, OnlyTheServerMustBeNamed) {
+  const std::string server = R"("id":"i","dial":"d","fingerprint":"f")";
+  const std::string rest = R"(,"invitation":null,"instance":null,"instance_uuid":null,"places":)";
+  const std::string place = R"({"route":{"id":"p","revision":1},"instance":"main","uuid":"u"})";
+  expect_reread<private_local::Request>({
+      {"{" + server + "}", "{" + server + rest + "[]}"},
+      {"{" + server + R"(,"places":[)" + place + "]}", "{" + server + rest + "[" + place + "]}"},
+      {R"(["i","d","f",null,null,null])", "{" + server + rest + "[]}"},
+      {R"(["i","d","f",null,null])", "invalid length 5, expected struct Request with 7 elements"},
+      {"{" + server + R"(,"places":null})", "invalid type: null, expected a sequence"},
+      {"{" + server + R"(,"places":[[["p",-1],"main","u"]]})",
+       "invalid value: integer `-1`, expected u64"},
+      {"{" + server + R"(,"token":"t"})",
+       "unknown field `token`, expected one of `id`, `dial`, `fingerprint`, `invitation`, "
+       "`instance`, `instance_uuid`, `places`"},
   });
 }
 
