@@ -218,6 +218,38 @@ TEST_F(BrainTest, AShellThatEndsTakesItsTabAndSpaceAlong) {
   client.open(client.create_space());
 }
 
+TEST_F(BrainTest, AShellThatWasKilledLeavesItsPaneAsleepUntilThatIsClosed) {
+  Client client;
+  std::string pane_id = client.create_space();
+  auto pane = client.open(pane_id);
+  client.type("kill -9 $$\n");
+  EXPECT_TRUE(await([&] { return pane->end_text() == "the shell was killed"; }));
+  auto snapshot = [&] { return *client.ask("session.subscribe", json::Object{}).find("snapshot"); };
+  EXPECT_TRUE(json::write(snapshot()).contains(R"("dormant":true)"));
+
+  json::Value target =
+      json::Object{{"instance_uuid", client.host.connection->server_hello().instance_uuid},
+                   {"space", *snapshot().find("workspaces")->array()->at(0).find("workspace_id")},
+                   {"tab", nullptr}};
+  json::Value plan = client.ask("session.close_preview", target);
+  EXPECT_TRUE(json::write(plan).contains(R"("status":"dormant","dormant":true)"));
+  client.ask("session.close_checked",
+             json::Object{{"target", target}, {"digest", *plan.find("digest")}});
+  EXPECT_TRUE(snapshot().find("panes")->array()->empty());
+}
+
+TEST_F(BrainTest, AFolderThatIsGoneIsNamed) {
+  Client client;
+  std::string folder = home / "project";
+  ASSERT_EQ(mkdir(folder.c_str(), 0700), 0);
+  json::Value space = client.ask("space.create", json::Object{{"cwd", folder}});
+  EXPECT_TRUE(space.find("instead_of")->is_null());
+  ASSERT_EQ(rename(folder.c_str(), (home / "moved").c_str()), 0);
+  json::Value tab = client.ask(
+      "tab.create", json::Object{{"space", *space.find("workspace")->find_string("workspace_id")}});
+  EXPECT_EQ(*tab.find_string("instead_of"), folder);
+}
+
 TEST_F(BrainTest, AnUpgradeLosesAndRepeatsNoKey) {
   Client before;
   std::string pane_id = before.create_space();

@@ -135,6 +135,10 @@ void Client::open_pane(uint32_t stream, std::string_view json, Instant now) {
                                 : "unreadable request for a pane: " + record.error().text;
     return send(stream, mux_proto::StreamEnd{.reason = 1, .text = std::move(reason)});
   }
+  if (pane->info().dormant) {
+    std::string reason = fmt::format("the pane `{}` sleeps", record->pane);
+    return send(stream, mux_proto::StreamEnd{.reason = 1, .text = std::move(reason)});
+  }
   int history = static_cast<int>(std::min<uint64_t>(record->history, 100'000));
   streams_.erase(stream);
   streams_.emplace(stream, std::make_unique<Attachment>(std::move(pane), outbox_, stream,

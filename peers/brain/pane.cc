@@ -85,6 +85,7 @@ void Pane::serve(short terminal_events, bool has_ended, Instant now) {
     constexpr int most_reads = 64;
     for (int i = 0; i < most_reads && read_output(now); ++i) {
     }
+    if (program_->was_killed()) return fall_asleep();
     int code = program_->exit_code().value_or(0);
     end(code == 0 ? "the shell has ended" : fmt::format("the shell has ended with code {}", code));
   }
@@ -134,7 +135,17 @@ void Pane::look_around() {
   }
 }
 
+void Pane::fall_asleep() {
+  end("the shell was killed");
+  info_.dormant = true;
+  info_.at_prompt = false;
+  info_.program_status.reset();
+  next_look_.reset();
+  changed_ = true;
+}
+
 std::unique_ptr<Program> Pane::end(std::string reason) {
+  info_.dormant = false;
   end_text_ = std::move(reason);
   input_.refuse_all(*end_text_);
   return std::move(program_);

@@ -24,8 +24,11 @@ class Pane {
   const headless::PaneInfo& info() const { return info_; }
   const Screen& screen() const { return screen_; }
   const OutputLog& output() const { return output_; }
-  /// Why the pane is over; none while it lives.
+  /// Why its program is no more; none while it runs.
   const std::optional<std::string>& end_text() const { return end_text_; }
+  /// Nothing is left of it. A pane whose program was killed sleeps instead: it is listed until
+  /// somebody closes it.
+  bool is_over() const { return end_text_ && !info_.dormant; }
 
   // ---- For the clients that watch it ----
 
@@ -51,7 +54,8 @@ class Pane {
   Wanted wanted(base::Instant now) const;
   void serve(short terminal_events, bool has_ended, base::Instant now);
 
-  /// Ends the pane for a reason and gives away its program, which may still run.
+  /// Ends the pane for a reason and gives away its program, which may still run; null where it
+  /// sleeps.
   std::unique_ptr<Program> end(std::string reason);
 
   /// Has `info` changed since the last call?
@@ -61,6 +65,7 @@ class Pane {
   bool read_output(base::Instant now);
   void write_input(base::Instant now);
   void look_around();
+  void fall_asleep();
 
   std::unique_ptr<Program> program_;
   headless::PaneInfo info_;

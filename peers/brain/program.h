@@ -33,6 +33,8 @@ class Program {
   virtual void resize(platform::TerminalSize) {}
   /// Tells the program that its terminal is gone. It may take a moment to end.
   virtual void hang_up() {}
+  /// Somebody has ended it by force. Asked once it has ended, before its exit code.
+  virtual bool was_killed() { return false; }
   /// None while it runs.
   virtual std::optional<int> exit_code() { return {}; }
 

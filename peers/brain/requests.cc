@@ -29,7 +29,7 @@ auto refuse_missing(std::string_view what, std::string_view id) {
 Answer tell_created(Session& session, const base::Result<Session::Created>& created) {
   if (!created) return refuse("failed", fmt::format("no shell: {}", created.error().text));
   return json::Object{{"root_pane", json::to_value(session.find_pane(created->pane)->info())},
-                      {"instead_of", nullptr},
+                      {"instead_of", json::to_value(created->instead_of)},
                       {"workspace", json::to_value(*session.find_space(created->space))},
                       {"tab", json::to_value(*session.find_tab(created->tab))}};
 }
@@ -67,12 +67,16 @@ Answer rename_tab(Session& session, const json::Value& params) {
 
 // ---- Closing, of exactly what the person saw ----
 
+std::string_view status_of(const PaneInfo& pane) {
+  return pane.dormant ? "dormant" : pane.at_prompt ? "idle" : "working";
+}
+
 json::Value plan_pane(const PaneInfo& pane, const TabInfo& tab) {
   std::string_view title = base::trim(pane.terminal_title.value_or(""));
   return json::Object{{"id", pane.pane_id},
                       {"label", title.empty() ? tab.label : title},
-                      {"status", pane.at_prompt ? "idle" : "working"},
-                      {"dormant", false}};
+                      {"status", status_of(pane)},
+                      {"dormant", pane.dormant}};
 }
 
 /// What would end. The digest covers what a person agrees to, and not the titles, which
@@ -93,7 +97,7 @@ Answer close_plan(Session& session, const json::Value& target) {
     for (const auto& pane : session.panes()) {
       if (pane->info().tab_id != tab.tab_id) continue;
       panes.push_back(plan_pane(pane->info(), tab));
-      agreed += fmt::format("{} {}\n", pane->info().pane_id, pane->info().at_prompt);
+      agreed += fmt::format("{} {}\n", pane->info().pane_id, status_of(pane->info()));
     }
     tabs.push_back(
         json::Object{{"id", tab.tab_id}, {"label", tab.label}, {"panes", std::move(panes)}});

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <utility>
 
 #include "peers/brain/delta.h"
 #include "platform/os/disk.h"
@@ -69,11 +70,12 @@ base::Result<Session::Created> Session::create_space(const Placement& placement)
 base::Result<Session::Created> Session::create_tab(WorkspaceInfo& space,
                                                    const Placement& placement) {
   constexpr platform::TerminalSize size{80, 24};
-  std::string folder = placement.folder;
+  std::string folder = placement.folder.empty() ? space.cwd.value_or("") : placement.folder;
+  std::optional<std::string> instead_of;
   // The space's own may have been removed since.
-  if (folder.empty() && space.cwd && platform::disk().info(*space.cwd, platform::Links::Follow)) {
-    folder = *space.cwd;
-  }
+  if (placement.folder.empty() && !folder.empty() &&
+      !platform::disk().info(folder, platform::Links::Follow))
+    instead_of = std::exchange(folder, {});
   std::unique_ptr<Program> program = TRY(start_(folder, size));
 
   uint32_t number = 1;
@@ -93,7 +95,7 @@ base::Result<Session::Created> Session::create_tab(WorkspaceInfo& space,
                 .tab_id = tab.tab_id,
                 .agent_status = headless::AgentStatus::None,
                 .host = host_name()};
-  Created created{space.workspace_id, tab.tab_id, pane_id};
+  Created created{space.workspace_id, tab.tab_id, pane_id, std::move(instead_of)};
   ++space.tab_count;
   ++space.pane_count;
   space.active_tab_id = tab.tab_id;
@@ -107,7 +109,8 @@ base::Result<Session::Created> Session::create_tab(WorkspaceInfo& space,
 
 void Session::end_tab(std::string_view id, const std::string& reason) {
   for (const auto& pane : panes_) {
-    if (pane->info().tab_id == id && !pane->end_text()) let_go(pane->end(reason));
+    if (pane->info().tab_id != id || pane->is_over()) continue;
+    if (std::unique_ptr<Program> program = pane->end(reason)) let_go(std::move(program));
   }
 }
 
@@ -121,7 +124,7 @@ void Session::let_go(std::unique_ptr<Program> program) {
 }
 
 void Session::remove_ended() {
-  if (std::erase_if(panes_, [](const auto& pane) { return pane->end_text().has_value(); }) == 0) {
+  if (std::erase_if(panes_, [](const auto& pane) { return pane->is_over(); }) == 0) {
     return;
   }
   changed_ = true;

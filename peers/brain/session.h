@@ -43,6 +43,8 @@ class Session {
     std::string space;
     std::string tab;
     std::string pane;
+    /// Where the shell was to start, if that is gone.
+    std::optional<std::string> instead_of = {};
   };
   base::Result<Created> create_space(const Placement& placement);
   base::Result<Created> create_tab(headless::WorkspaceInfo& space, const Placement& placement);

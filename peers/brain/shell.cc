@@ -4,6 +4,7 @@
 #include <pwd.h>
 #include <signal.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -55,6 +56,13 @@ class Shell : public Program {
   }
   void hang_up() override {
     if (!exit_code()) killpg(terminal_.id(), SIGHUP);
+  }
+  bool was_killed() override {
+    siginfo_t end{};
+    // Left to be asked for its code. That can't tell a signal from a shell that passes it on.
+    constexpr int look = WEXITED | WNOHANG | WNOWAIT;
+    auto process = static_cast<id_t>(terminal_.id());
+    return waitid(P_PID, process, &end, look) == 0 && end.si_code == CLD_KILLED;
   }
   std::optional<int> exit_code() override { return terminal_.exit_code().value_or(std::nullopt); }
 

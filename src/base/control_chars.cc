@@ -1,5 +1,7 @@
 #include "base/control_chars.h"
 
+#include <fmt/format.h>
+
 #include "base/utf8.h"
 
 namespace base {
@@ -37,6 +39,28 @@ std::string replace_chars(std::string_view text, bool (*is_unwanted)(char32_t co
     result += replacement;
     text.remove_prefix(end + decode_char(text.substr(end)).length);
   }
+}
+
+std::string escape_control_chars(std::string_view text) {
+  if (!has_control(text)) return std::string(text);
+  std::string escaped;
+  while (!text.empty()) {
+    DecodedChar next = decode_char(text);
+    switch (next.code) {
+      case U'\0': escaped += "\\0"; break;
+      case U'\t': escaped += "\\t"; break;
+      case U'\n': escaped += "\\n"; break;
+      case U'\r': escaped += "\\r"; break;
+      default:
+        if (is_control(next.code)) {
+          escaped += fmt::format("\\u{{{:x}}}", static_cast<uint32_t>(next.code));
+        } else {
+          escaped += text.substr(0, next.length);
+        }
+    }
+    text.remove_prefix(next.length);
+  }
+  return escaped;
 }
 
 std::string sanitize_control_chars(std::string_view text) {

@@ -25,6 +25,10 @@ inline std::string without_controls(std::string_view text) {
   return replace_chars(text, is_control, "");
 }
 
+/// The text with "\n", "\u{1b}" and the like where it has control characters: for names, in which
+/// the user may want to see them.
+std::string escape_control_chars(std::string_view text);
+
 /// The text for a single line: a space in place of each control character and of each line and
 /// paragraph separator (U+2028, U+2029).
 std::string sanitize_control_chars(std::string_view text);

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "base/ascii.h"
 #include "base/control_chars.h"
+#include "base/search_words.h"
 #include "base/sha256.h"
 #include "base/utf8.h"
 
@@ -69,6 +72,27 @@ TEST(ControlChars, AreFoundAndRemoved) {
   EXPECT_TRUE(has_control("a\u0085"));
   EXPECT_FALSE(has_control("端\u2028")) << "its bytes are no characters";
   EXPECT_EQ(without_controls("a\x1b[1m\u009B端\n"), "a[1m端");
+}
+
+TEST(ControlChars, CanBeShown) {
+  EXPECT_EQ(escape_control_chars(std::string_view("a\0\t\n\r\x1b[\u0085端", 12)),
+            R"(a\0\t\n\r\u{1b}[\u{85}端)");
+}
+
+TEST(SearchWords, ANumberAmongWordsIsTheBeginningOfOne) {
+  struct Case {
+    const char* typed;
+    const char* text;
+    bool is_found;
+  };
+  const Case cases[] = {{"12", "a312", true},      {"x 12", "x 123", true},
+                        {"x 12", "x 312", false},  {"x 12", "x 312 12", true},
+                        {"x\u00A0y", "y x", true}, {" ", "", true}};
+  for (const Case& c : cases) {
+    bool is_found = std::ranges::all_of(
+        search_words(c.typed), [&](const SearchWord& word) { return has_word(c.text, word); });
+    EXPECT_EQ(is_found, c.is_found) << c.typed << " in " << c.text;
+  }
 }
 
 TEST(Ascii, BytesOfOtherLettersAreNone) {

@@ -32,14 +32,26 @@ std::string mapped(std::string_view text, Mapping mapping) {
   }
 }
 
+/// Most texts are ASCII, and then the tables aren't asked. `first` is the first letter of the other
+/// case.
+std::string fold(std::string_view text, char first, Mapping mapping) {
+  unsigned char bits = 0;
+  for (char c : text) bits |= static_cast<unsigned char>(c);
+  if (bits >= 0x80) return mapped(text, mapping);
+  constexpr char other_case = 0x20;
+  std::string folded(text);
+  for (char& c : folded) c ^= static_cast<unsigned char>(c - first) < 26 ? other_case : 0;
+  return folded;
+}
+
 }  // namespace
 
 std::string to_upper(std::string_view text) {
-  return mapped(text, ucasemap_utf8ToUpper);
+  return fold(text, 'a', ucasemap_utf8ToUpper);
 }
 
 std::string to_lower(std::string_view text) {
-  return mapped(text, ucasemap_utf8ToLower);
+  return fold(text, 'A', ucasemap_utf8ToLower);
 }
 
 }  // namespace base

@@ -29,6 +29,8 @@ TEST(LetterCase, IsFullAndTheSameInAllLanguages) {
   EXPECT_EQ(to_upper("straße, проект ŉ i"), "STRASSE, ПРОЕКТ ʼN I");
   EXPECT_EQ(to_lower("ПРОЕ İ ΑΣ I"), "прое i̇ ας i");
   EXPECT_EQ(to_upper(""), "");
+  EXPECT_EQ(to_upper("[make -C Az@`{1"), "[MAKE -C AZ@`{1");
+  EXPECT_EQ(to_lower("[Make -C aZ@`{1"), "[make -c az@`{1");
 }
 
 }  // namespace

@@ -40,7 +40,6 @@ std::optional<vantor::WindowAppearance> window_appearance_from_settings(const va
 // ---- Choosing: what can't be saved holds all the same, and is told on the console ----
 
 void appearance_set_tone(Tone tone, vantor::App& app);
-enum class ZoomStep { In, Out, Reset };
 void appearance_set_font_size(ZoomStep step, vantor::App& app);
 /// Nothing happens where the font isn't there, or has no ligatures.
 void appearance_set_face(Face face, vantor::App& app);

@@ -88,22 +88,34 @@ Result<> FarSession::handle(FarCommand::NoServer&) {
 Result<> FarSession::handle(FarCommand::SelectByName& command) {
   const ProjectedRow* row = view_ ? view_->find(command.pane_id) : nullptr;
   if (!row) return refuse(session_text::not_running);
-  return switch_to_pane(*row, {.lists_failure = true});
+  if (!is_shown(*row)) return switch_to_pane(*row, {.tells_failure = true});
+  show_again();
+  return {};
 }
 
-/// The window has let go of the pane that it showed, and takes the first one that comes.
+/// The pane that is shown stays until the new one can take its place.
 Result<> FarSession::handle(FarCommand::Attach&) {
   if (!view_) return refuse("Not connected.");
-  std::string shown = attached_ ? attached_->pane_id() : std::string();
-  leave_attached_pane();
-  TRY(subscribe());
-  const ProjectedRow* beside = view_->find(shown);
+  Result<> opened = open_new_terminal();
+  if (opened) {
+    refresh();
+  } else if (view_) {
+    publish_session();  // the window must not take the old terminal for the new one
+  }
+  return opened;
+}
+
+Result<> FarSession::open_new_terminal() {
+  if (Result<> subscribed = view_->subscribe(); !subscribed) {
+    drop_connection(subscribed.error().text);
+    return subscribed;
+  }
+  publish_session();
+  const ProjectedRow* beside = attached_ ? view_->find(attached_->pane_id()) : nullptr;
   std::string pane_id = TRY(view_->create_terminal(beside ? beside->space_id : std::string()));
   const ProjectedRow* row = view_->find(pane_id);
   if (!row) return refuse(session_text::not_running);
-  TRY(switch_to_pane(*row, {.lists_failure = true}));
-  refresh();
-  return {};
+  return switch_to_pane(*row, {.tells_failure = true, .is_new_terminal = true});
 }
 
 Result<> FarSession::handle(FarCommand::Detach&) {
@@ -132,7 +144,8 @@ static ManageOutcome::Failed not_opened(const ManageRequest& request, std::strin
   return {fmt::format("Панель {} создана, но не открыта. {}", pane_id, why)};
 }
 
-/// What the window holds of the session changes at once; the pane is opened meanwhile.
+/// The window hears of the new session first, then what became of its request, and last of the
+/// terminal that comes of it.
 Result<> FarSession::handle(FarCommand::Manage& command) {
   const ManageRequest& request = command.request;
   if (last_stamp_ && request.stamp <= *last_stamp_) return {};
@@ -140,17 +153,25 @@ Result<> FarSession::handle(FarCommand::Manage& command) {
   ManageOutcome outcome{ManageOutcome::Failed{session_text::not_connected}};
   if (view_) {
     outcome = manager_.manage(*view_, request);
+    const bool has_closed_it = std::holds_alternative<ManageRequest::ConfirmClose>(request.what) &&
+                               attached_ && !view_->find(attached_->pane_id());
+    if (has_closed_it) release_attached_pane({});
     refresh();
     if (list_shown_)
       publisher_.publish_projection(view_.get(), {}, SessionPublisher::When::Changed);
   }
+  bool is_there = false;
   if (const auto* created = std::get_if<ManageOutcome::Created>(&outcome.what)) {
     fail_switch("Superseded by an explicit session selection.");
     const ProjectedRow* row = view_->find(created->pane_id);
-    Result<> opened = row ? switch_to_pane(*row, {}) : refuse(session_text::not_running);
+    is_there = row && is_shown(*row);
+    Result<> opened = is_there ? Result<>()
+                      : row    ? begin_switch(*row, {.tells_failure = true})
+                               : refuse(session_text::not_running);
     if (!opened) outcome.what = not_opened(request, created->pane_id, opened.error().text);
   }
   publisher_.send({SessionEvent::TreeFormDone{request.source, std::move(outcome), request.stamp}});
+  is_there ? show_again() : continue_switch();
   return {};
 }
 

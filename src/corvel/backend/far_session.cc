@@ -40,7 +40,7 @@ void FarSession::resume(const Carried& carried) {
   if (!carried.row) return list_sessions({});
   if (carried.row->instance_uuid != view_->brain()->instance_uuid())
     return list_sessions(session_text::other_instance);
-  auto opened = switch_to_pane(*carried.row, {.lists_failure = true});
+  auto opened = switch_to_pane(*carried.row, {.tells_failure = true});
   if (!opened) list_sessions(std::move(opened.error().text));
 }
 
@@ -61,6 +61,12 @@ bool FarSession::origin_still_attached(const ActivePaneKey& origin) const {
 }
 
 Result<> FarSession::switch_to_pane(const ProjectedRow& row, SwitchTerms terms) {
+  TRY(begin_switch(row, std::move(terms)));
+  continue_switch();
+  return {};
+}
+
+Result<> FarSession::begin_switch(const ProjectedRow& row, SwitchTerms terms) {
   if (!view_) return base::fail(base::ErrorKind::NotConnected, session_text::not_connected);
   terms.pane = warm_.take(row.pane_id);
   if (!terms.pane) {
@@ -68,8 +74,17 @@ Result<> FarSession::switch_to_pane(const ProjectedRow& row, SwitchTerms terms) 
                                        publisher_.events()));
   }
   pending_ = std::move(terms);
-  continue_switch();
   return {};
+}
+
+bool FarSession::is_shown(const ProjectedRow& row) const {
+  return attached_ && attached_->pane_id() == row.pane_id && !attached_->end_text();
+}
+
+/// For a window that waits for the pane behind its list.
+void FarSession::show_again() {
+  list_shown_ = false;
+  publisher_.send({attached_->opened({})});
 }
 
 /// The pane takes the window's place once it has shown its first screen: the window could not
@@ -77,9 +92,11 @@ Result<> FarSession::switch_to_pane(const ProjectedRow& row, SwitchTerms terms) 
 void FarSession::continue_switch() {
   if (!pending_ || !is_connected() || end_switch_if_settled()) return;
   if (auto failure = switch_failure()) {
-    bool leaves_nothing = pending_->lists_failure;
+    bool tells = pending_->tells_failure;
     fail_switch(*failure);
-    if (leaves_nothing) list_sessions(std::move(*failure));
+    if (!tells) return;
+    if (!attached_) return list_sessions(std::move(*failure));
+    publisher_.send({SessionEvent::ShowError{std::move(*failure)}});
   } else if (pending_->pane->is_attached()) {
     pending_->pane->row = *view_->find(pending_->pane->pane_id());
     install_attached_pane(*std::exchange(pending_, {}));
@@ -147,11 +164,12 @@ void FarSession::check_attached_pane() {
 }
 
 void FarSession::release_attached_pane(std::string note) {
-  fail_switch(note);
+  const bool is_replaced = pending_ && !pending_->request;  // by what the user waits for
+  if (!is_replaced) fail_switch(note.empty() ? session_text::origin_gone : note);
   warm_.clear();
   attached_.reset();
   departure_.reset();
-  list_sessions(std::move(note));
+  if (!is_replaced) list_sessions(std::move(note));
 }
 
 // ---- News ----
@@ -224,15 +242,22 @@ void FarSession::drop_connection(std::string reason) {
 }
 
 void FarSession::refresh() {
-  if (attached_) {
-    const ProjectedRow* row = view_->find(attached_->pane_id());
-    if (row && *row != attached_->row) {
-      attached_->row = *row;
-      publisher_.send({attached_->opened({})});
-    }
-    if (row) publisher_.publish_meta(*view_, attached_->key());
-    check_attached_pane();
+  if (attached_) refresh_attached_pane();
+  publish_session();
+}
+
+void FarSession::refresh_attached_pane() {
+  const ProjectedRow* row = view_->find(attached_->pane_id());
+  const bool may_be_told = !pending_ || !pending_->is_new_terminal;
+  if (row && may_be_told && *row != attached_->row) {
+    attached_->row = *row;
+    publisher_.send({attached_->opened({})});
   }
+  if (row) publisher_.publish_meta(*view_, attached_->key());
+}
+
+void FarSession::publish_session() {
+  check_attached_pane();
   const BrainHandle& brain = view_->brain();
   if (!paused_.empty() && paused_.reconcile(brain->key, brain->instance_uuid(), places()))
     tell_paused(SessionEvent::PauseResult::None, {});

@@ -81,8 +81,10 @@ class FarSession {
     std::optional<ActivePaneKey> origin;
     /// The user wants a pane that waits for them, and no other.
     bool only_if_waiting = false;
-    /// A failure brings the list of sessions, because there is nothing else to show.
-    bool lists_failure = false;
+    /// Nobody has a number for it, but the user waits and has to hear of a failure.
+    bool tells_failure = false;
+    /// The window takes the next terminal that it is told of.
+    bool is_new_terminal = false;
   };
   /// All of it but the pane.
   using SwitchTerms = PendingSwitch;
@@ -92,7 +94,11 @@ class FarSession {
   bool origin_still_attached(const ActivePaneKey& origin) const;
 
   base::Result<> switch_to_pane(const ProjectedRow& row, SwitchTerms terms);
+  /// The first half of it: nothing is told before continue_switch().
+  base::Result<> begin_switch(const ProjectedRow& row, SwitchTerms terms);
   void continue_switch();
+  bool is_shown(const ProjectedRow& row) const;
+  void show_again();
   /// Why the pane can't be shown any more; none while it still may be.
   std::optional<std::string> switch_failure() const;
   bool end_switch_if_settled();
@@ -100,7 +106,8 @@ class FarSession {
   /// The window shows another pane, or is about to.
   void leave_attached_pane();
   void check_attached_pane();
-  /// Shows the list in place of the pane.
+  /// Shows the list in place of the pane, unless another one is on its way there. The note is empty
+  /// where the user wanted it.
   void release_attached_pane(std::string note);
 
   void apply(SessionUpdate::State state);
@@ -110,6 +117,8 @@ class FarSession {
   void drop_connection(std::string reason);
   /// After the brain's session has changed.
   void refresh();
+  void refresh_attached_pane();
+  void publish_session();
   void refresh_warm_panes();
   std::vector<std::string> panes_to_keep() const;
   void open_warm_panes(const std::vector<std::string>& wanted);
@@ -153,6 +162,7 @@ class FarSession {
 
   // ---- dispatch.cc ----
 
+  base::Result<> open_new_terminal();
   /// Carries out a switch that the window asked for, or tells it why not.
   void answer_switch(const ProjectedRow* row, SwitchTerms terms);
   const ProjectedRow* step_from(std::string_view pane_id, int64_t step) const;

@@ -58,6 +58,13 @@ const json::Record& describe(json::For<ClosePlan>) {
   return record;
 }
 
+std::optional<SpaceTab> find_space_tab(const ProjectedSession& session, const RowTarget& target) {
+  SpaceTab found{.space = find_by_id(session.spaces, target.space)};
+  if (found.space && target.tab) found.tab = find_by_id(found.space->tabs, *target.tab);
+  if (!found.space || (target.tab && !found.tab)) return std::nullopt;
+  return found;
+}
+
 namespace {
 
 constexpr char changed[] = "Сессия или её родитель изменились. Выберите заново.";
@@ -73,16 +80,6 @@ std::unexpected<base::Error> unconfirmed_because(const std::string& text) {
 
 // ---- Looking into the session ----
 
-template <class Node>
-const Node* find(const std::vector<Node>& nodes, std::string_view id) {
-  auto found = std::ranges::find(nodes, id, &Node::id);
-  return found == nodes.end() ? nullptr : &*found;
-}
-const PaneNode* find(const std::vector<PaneNode>& panes, std::string_view id) {
-  auto found = std::ranges::find(panes, id, [](const PaneNode& pane) { return pane.row.pane_id; });
-  return found == panes.end() ? nullptr : &*found;
-}
-
 /// The session, if it is still the one that the request was made for.
 Result<std::shared_ptr<const ProjectedSession>> current_session(const SessionView& view,
                                                                 const Source& source) {
@@ -91,23 +88,15 @@ Result<std::shared_ptr<const ProjectedSession>> current_session(const SessionVie
   return refuse(changed);
 }
 
-struct SpaceTab {
-  const SpaceNode* space = nullptr;
-  const TabNode* tab = nullptr;  // null where the space itself is meant
-
-  const std::string& label() const { return tab ? tab->label : space->label; }
-};
-Result<SpaceTab> find_space_tab(const ProjectedSession& session, const RowTarget& target) {
-  SpaceTab found{.space = find(session.spaces, target.space)};
-  if (found.space && target.tab) found.tab = find(found.space->tabs, *target.tab);
-  if (!found.space || (target.tab && !found.tab)) return refuse(changed);
-  return found;
+Result<SpaceTab> find_target(const ProjectedSession& session, const RowTarget& target) {
+  if (auto found = find_space_tab(session, target)) return *found;
+  return refuse(changed);
 }
 
 bool has_pane(const ProjectedSession& session, std::string_view pane_id) {
   return std::ranges::any_of(session.spaces, [&](const SpaceNode& space) {
     return std::ranges::any_of(
-        space.tabs, [&](const TabNode& tab) { return find(tab.panes, pane_id) != nullptr; });
+        space.tabs, [&](const TabNode& tab) { return find_by_id(tab.panes, pane_id) != nullptr; });
   });
 }
 
@@ -168,11 +157,12 @@ Result<ManageOutcome> create(SessionView& view, const Source& source, std::strin
   std::string space_id = id_in(reply, "workspace", "workspace_id");
   std::string tab_id = id_in(reply, "tab", "tab_id");
 
-  const SpaceNode* space = find(view.tree()->spaces, space_id);
-  const TabNode* tab = space ? find(space->tabs, tab_id) : nullptr;
-  bool is_there = tab && find(tab->panes, pane_id);
-  bool is_new = !has_pane(*before, pane_id) &&
-                (wanted_space.empty() ? !find(before->spaces, space_id) : space_id == wanted_space);
+  const SpaceNode* space = find_by_id(view.tree()->spaces, space_id);
+  const TabNode* tab = space ? find_by_id(space->tabs, tab_id) : nullptr;
+  bool is_there = tab && find_by_id(tab->panes, pane_id);
+  bool is_new =
+      !has_pane(*before, pane_id) &&
+      (wanted_space.empty() ? !find_by_id(before->spaces, space_id) : space_id == wanted_space);
   if (!is_there || !is_new) return refuse(unconfirmed);
   const std::string* folder = reply.find_string("instead_of");
   return ManageOutcome{
@@ -188,7 +178,7 @@ Result<ManageOutcome> carry_out(SessionView& view, const Source& source,
 Result<ManageOutcome> carry_out(SessionView& view, const Source& source,
                                 const ManageRequest::CreateTab& request) {
   auto session = TRY(current_session(view, source));
-  if (!find(session->spaces, request.space)) return refuse(changed);
+  if (!find_by_id(session->spaces, request.space)) return refuse(changed);
   return create(view, source, "tab.create", json::Object{{"space", request.space}}, request.space);
 }
 
@@ -196,13 +186,13 @@ Result<ManageOutcome> carry_out(SessionView& view, const Source& source,
                                 const ManageRequest::Rename& request) {
   auto session = TRY(current_session(view, source));
   std::string label = TRY(trimmed_label(request.label));
-  TRY(find_space_tab(*session, request.target));
+  TRY(find_target(*session, request.target));
   const RowTarget& target = request.target;
   json::Value params = target.tab ? json::Object{{"tab", *target.tab}, {"label", label}}
                                   : json::Object{{"space", target.space}, {"label", label}};
   json::Value reply = TRY(mutate_and_confirm(
       view, source, target.tab ? "tab.rename" : "space.rename", std::move(params)));
-  SpaceTab renamed = TRY(find_space_tab(*view.tree(), target));
+  SpaceTab renamed = TRY(find_target(*view.tree(), target));
   if (!reply.object() || renamed.label() != label) return refuse(unconfirmed);
   return ManageOutcome{ManageOutcome::Renamed{}};
 }
@@ -210,8 +200,8 @@ Result<ManageOutcome> carry_out(SessionView& view, const Source& source,
 Result<ManageOutcome> carry_out(SessionView& view, const Source& source,
                                 const ManageRequest::SelectPane& request) {
   auto session = TRY(current_session(view, source));
-  SpaceTab found = TRY(find_space_tab(*session, request.target));
-  const PaneNode* pane = found.tab ? find(found.tab->panes, request.pane) : nullptr;
+  SpaceTab found = TRY(find_target(*session, request.target));
+  const PaneNode* pane = found.tab ? find_by_id(found.tab->panes, request.pane) : nullptr;
   if (!pane || pane->hidden) return refuse(session_text::not_running);
   return ManageOutcome{ManageOutcome::Created{request.pane, {}}};
 }
@@ -223,7 +213,7 @@ CloseTarget target_for_close(const ProjectedSession& session, const RowTarget& t
 }
 
 bool lists_pane(const TabNode& tab, const ClosePlan::Pane& planned) {
-  const PaneNode* pane = find(tab.panes, planned.id);
+  const PaneNode* pane = find_by_id(tab.panes, planned.id);
   return pane && pane->hidden == planned.dormant && !base::trim(planned.label).empty() &&
          !base::trim(planned.status).empty() && (planned.status == "dormant") == planned.dormant;
 }
@@ -231,7 +221,7 @@ bool lists_pane(const TabNode& tab, const ClosePlan::Pane& planned) {
 /// Does the plan close what the user sees, and all of it?
 Result<> check_plan(const ProjectedSession& session, const RowTarget& target,
                     const ClosePlan& plan) {
-  SpaceTab found = TRY(find_space_tab(session, target));
+  SpaceTab found = TRY(find_target(session, target));
   bool has_digest = plan.digest.size() == 64 &&
                     plan.digest.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
   size_t closes = found.tab ? 1 : found.space->tabs.size();
@@ -240,7 +230,7 @@ Result<> check_plan(const ProjectedSession& session, const RowTarget& target,
               plan.tabs.size() == closes &&
               plan.removes_space == (closes == found.space->tabs.size());
   bool lists_all = std::ranges::all_of(plan.tabs, [&](const ClosePlan::Tab& planned) {
-    const TabNode* tab = find(found.space->tabs, planned.id);
+    const TabNode* tab = find_by_id(found.space->tabs, planned.id);
     return tab && (!found.tab || tab == found.tab) && tab->label == planned.label &&
            tab->panes.size() == planned.panes.size() &&
            std::ranges::all_of(planned.panes,
@@ -276,7 +266,7 @@ Result<ManageOutcome> SessionManager::preview_close(SessionView& view, const Sou
                                                     const RowTarget& target) {
   auto session = TRY(current_session(view, source));
   if (!session->safe_close) return refuse(needs_update);
-  TRY(find_space_tab(*session, target));
+  TRY(find_target(*session, target));
   json::Value reply = TRY(manage_call(view, "session.close_preview",
                                       json::to_value(target_for_close(*session, target))));
   ClosePlan plan = TRY(json::from_value<ClosePlan>(reply));

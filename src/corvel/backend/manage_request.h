@@ -49,8 +49,17 @@ struct ClosePlan {
 /// A tab, or the space itself.
 struct RowTarget {
   std::string space;
-  std::optional<std::string> tab;
+  std::optional<std::string> tab = {};
+  friend auto operator<=>(const RowTarget&, const RowTarget&) = default;
 };
+struct SpaceTab {
+  const SpaceNode* space = nullptr;
+  const TabNode* tab = nullptr;  // null where the space itself is meant
+
+  const std::string& label() const { return tab ? tab->label : space->label; }
+};
+/// None where it isn't there any more.
+std::optional<SpaceTab> find_space_tab(const ProjectedSession& session, const RowTarget& target);
 
 struct ManageRequest {
   struct CreateSpace {

@@ -1,10 +1,12 @@
 // What windows show of a brain's session: a row for each pane, and the tree of its
 // spaces, tabs and panes.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace corvel {
@@ -53,6 +55,8 @@ struct TabNode {
   std::string id;
   std::string label;
   std::vector<PaneNode> panes;
+  /// How many of them wait for the user.
+  uint32_t waiting = 0;
   friend bool operator==(const TabNode&, const TabNode&) = default;
 };
 
@@ -63,6 +67,19 @@ struct SpaceNode {
   std::vector<TabNode> tabs;
   friend bool operator==(const SpaceNode&, const SpaceNode&) = default;
 };
+
+// Null where there is none of that id.
+
+inline const PaneNode* find_by_id(const std::vector<PaneNode>& panes, std::string_view id) {
+  auto found = std::ranges::find(
+      panes, id, [](const PaneNode& pane) -> std::string_view { return pane.row.pane_id; });
+  return found == panes.end() ? nullptr : &*found;
+}
+template <class Node>
+const Node* find_by_id(const std::vector<Node>& nodes, std::string_view id) {
+  auto found = std::ranges::find(nodes, id, &Node::id);
+  return found == nodes.end() ? nullptr : &*found;
+}
 
 /// The session that a request is aimed at.
 struct Source {

@@ -158,8 +158,9 @@ std::shared_ptr<ProjectedSession> project_session(const DecodedSnapshot& snapsho
     ProjectedRow row = build_projected_row(*pane, session->source.instance_uuid,
                                            snapshot.spaces[tab.space].get(), tab.info);
     if (!pane->dormant) session->rows.push_back(row);
-    session->spaces[tab.space].tabs[tab.tab].panes.push_back(
-        project_pane(*pane, std::move(row), attention));
+    TabNode& node = session->spaces[tab.space].tabs[tab.tab];
+    node.panes.push_back(project_pane(*pane, std::move(row), attention));
+    node.waiting += node.panes.back().needs_you;
   }
   return session;
 }

@@ -80,7 +80,7 @@ std::optional<JumpRow> JumpModel::match(size_t entry) const {
   constexpr uint8_t not_together = 3;
   const JumpHaystack& haystack = haystacks_[entry];
   JumpRow row{.entry = entry};
-  for (const JumpTerm& term : normalized_.terms) {
+  for (const base::SearchWord& term : normalized_.terms) {
     std::optional<JumpMatch> best = haystack.best_field(term);
     if (!best) return {};
     row.rank_sum += best->rank;

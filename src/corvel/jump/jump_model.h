@@ -46,7 +46,7 @@ class JumpModel {
   const std::string& query() const { return query_; }
   /// Where the query was found in this row's entry.
   std::vector<JumpMatch> matches(const JumpRow& row) const;
-  const std::vector<JumpTerm>& terms() const { return normalized_.terms; }
+  const std::vector<base::SearchWord>& terms() const { return normalized_.terms; }
   /// To be read instead of the rows, or above them; empty when there is nothing to say.
   const std::string& status() const { return status_; }
   bool is_favorite(const JumpEntry& entry) const;

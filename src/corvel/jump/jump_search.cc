@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/ascii.h"
 #include "base/trim.h"
 #include "base/unicode/letter_case.h"
 #include "base/utf8.h"
@@ -41,14 +40,6 @@ uint8_t rank_of(JumpField field, std::string_view value, std::string_view text) 
     case JumpField::Server: return inside_tab_or_server;
     default: return elsewhere;
   }
-}
-
-bool has_term(std::string_view value, const JumpTerm& term) {
-  for (size_t at = value.find(term.text); at != std::string_view::npos;
-       at = value.find(term.text, at + 1)) {
-    if (!term.numeric || at == 0 || !base::is_digit(value[at - 1])) return true;
-  }
-  return false;
 }
 
 }  // namespace
@@ -90,12 +81,12 @@ std::string_view JumpHaystack::text_of(const Span& span) const {
   return std::string_view(text).substr(span.start, span.end - span.start);
 }
 
-std::optional<JumpMatch> JumpHaystack::best_field(const JumpTerm& term) const {
+std::optional<JumpMatch> JumpHaystack::best_field(const base::SearchWord& term) const {
   std::optional<JumpMatch> best;
   if (!text.contains(term.text)) return best;
   for (const Span& span : spans) {
     std::string_view value = text_of(span);
-    if (!has_term(value, term)) continue;
+    if (!base::has_word(value, term)) continue;
     uint8_t rank = rank_of(span.field, value, term.text);
     if (!best || rank < best->rank) best = {rank, span.field, span.index};
     if (rank == equal) break;
@@ -115,21 +106,8 @@ std::optional<JumpMatch> JumpHaystack::phrase_field(std::string_view query) cons
 
 // ---- The query ----
 
-JumpQuery::JumpQuery(std::string_view typed) : text(base::to_upper(base::trim(typed))) {
-  std::string_view rest = text;
-  while (!(rest = base::trim(rest)).empty()) {
-    size_t end = 0;
-    while (end < rest.size()) {
-      base::DecodedChar next = base::decode_char(rest.substr(end));
-      if (base::is_white_space(next.code)) break;
-      end += next.length;
-    }
-    terms.push_back({std::string(rest.substr(0, end))});
-    rest.remove_prefix(end);
-  }
-  if (!is_phrase()) return;
-  for (JumpTerm& term : terms) term.numeric = std::ranges::all_of(term.text, base::is_digit);
-}
+JumpQuery::JumpQuery(std::string_view typed)
+    : text(base::to_upper(base::trim(typed))), terms(base::search_words(text)) {}
 
 std::vector<JumpMatch> collect_matches(const JumpHaystack& haystack, const JumpQuery& query) {
   std::vector<JumpMatch> matches;
@@ -140,7 +118,7 @@ std::vector<JumpMatch> collect_matches(const JumpHaystack& haystack, const JumpQ
     if (match && std::ranges::none_of(matches, is_same)) matches.push_back(*match);
   };
   if (query.is_phrase()) add(haystack.phrase_field(query.text));
-  for (const JumpTerm& term : query.terms) add(haystack.best_field(term));
+  for (const base::SearchWord& term : query.terms) add(haystack.best_field(term));
   return matches;
 }
 

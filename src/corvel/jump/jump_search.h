@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/search_words.h"
 #include "corvel/backend/projected_session.h"
 #include "corvel/backend/slot_id.h"
 
@@ -43,14 +44,6 @@ struct JumpMatch {
   friend bool operator==(const JumpMatch&, const JumpMatch&) = default;
 };
 
-/// One word of a query.
-struct JumpTerm {
-  std::string text;
-  /// A number among other words: "12" doesn't mean "112" then.
-  bool numeric = false;
-  friend bool operator==(const JumpTerm&, const JumpTerm&) = default;
-};
-
 struct JumpHaystack {
   explicit JumpHaystack(const JumpEntry& entry);
 
@@ -65,7 +58,7 @@ struct JumpHaystack {
   std::vector<Span> spans;
 
   /// None when the word is in no field.
-  std::optional<JumpMatch> best_field(const JumpTerm& term) const;
+  std::optional<JumpMatch> best_field(const base::SearchWord& term) const;
   /// For a whole query of several words: a field that is it, or begins with it.
   std::optional<JumpMatch> phrase_field(std::string_view query) const;
 
@@ -80,7 +73,7 @@ struct JumpQuery {
 
   /// Without blanks at its ends.
   std::string text;
-  std::vector<JumpTerm> terms;
+  std::vector<base::SearchWord> terms;
 
   bool is_phrase() const { return terms.size() > 1; }
 };

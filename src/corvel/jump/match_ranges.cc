@@ -7,7 +7,8 @@
 
 namespace corvel {
 
-std::vector<MatchRange> match_ranges(std::string_view text, std::span<const JumpTerm> terms) {
+std::vector<MatchRange> match_ranges(std::string_view text,
+                                     std::span<const base::SearchWord> terms) {
   if (terms.empty()) return {};
   // A character may have another length in upper case.
   const std::vector<size_t> edges = base::grapheme_edges(text);
@@ -19,7 +20,7 @@ std::vector<MatchRange> match_ranges(std::string_view text, std::span<const Jump
   }
 
   std::vector<bool> is_marked(edges.size());
-  for (const JumpTerm& term : terms) {
+  for (const base::SearchWord& term : terms) {
     for (size_t at = upper.find(term.text); at != std::string::npos;
          at = upper.find(term.text, at + term.text.size())) {
       auto first = std::ranges::upper_bound(upper_edges, at) - upper_edges.begin() - 1;

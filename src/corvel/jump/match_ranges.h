@@ -16,6 +16,7 @@ struct MatchRange {
 };
 
 /// Of bytes, in the order of the text, and none touches another. Whole characters are marked.
-std::vector<MatchRange> match_ranges(std::string_view text, std::span<const JumpTerm> terms);
+std::vector<MatchRange> match_ranges(std::string_view text,
+                                     std::span<const base::SearchWord> terms);
 
 }  // namespace corvel

@@ -16,6 +16,7 @@ using headless::Tone;
 inline constexpr float default_font_size = 14;
 inline constexpr float smallest_font_size = 10;
 inline constexpr float largest_font_size = 26;
+enum class ZoomStep { In, Out, Reset };
 
 /// As menus and messages call them.
 std::string_view display_name(Tone tone);

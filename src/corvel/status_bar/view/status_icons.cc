@@ -1,20 +1,17 @@
 #include "corvel/status_bar/view/status_icons.h"
 
-#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <vector>
 
-#include "vantor/platform/log_error.h"
-#include "vantor/values/path.h"
+#include "corvel/controls/pen.h"
 
 namespace corvel {
 
 namespace {
 
-using vantor::PathBuilder;
 using vantor::Point;
-using Points = std::vector<Point>;
+using Points = Pen::Points;
 
 constexpr float pi = std::numbers::pi_v<float>;
 constexpr Point center{6, 6};
@@ -29,51 +26,9 @@ Points arc(Point middle, float radius, float from, float to, int pieces) {
   return points;
 }
 
-/// Draws in the box that begins at `origin`. Straight lines lie on device pixels.
-struct Pen {
-  const vantor::Hsla& color;
-  const Point origin;
-  vantor::Window& window;
-  const float scale = window.scale_factor();
-  const float hairline = std::max(std::round(1.15f * scale), 1.0f) / scale;
-
-  float snapped(float length) const { return std::round(length * scale) / scale; }
-  Point snapped(Point point) const {
-    return {snapped(origin.x + point.x), snapped(origin.y + point.y)};
-  }
-
-  void draw(PathBuilder path, const std::vector<Points>& lines, bool closed = false) const {
-    for (const Points& line : lines) {
-      for (size_t i = 0; i < line.size(); ++i) {
-        Point point{origin.x + line[i].x, origin.y + line[i].y};
-        i == 0 ? path.move_to(point) : path.line_to(point);
-      }
-      if (closed) path.close();
-    }
-    base::Result<vantor::Path> built = path.build();
-    vantor::log_error_with_module(built);
-    if (built) window.paint_path(std::move(*built), color);
-  }
-  void stroke(float width, const std::vector<Points>& lines) const {
-    draw(PathBuilder::new_stroke(width), lines);
-  }
-  void fill(const Points& outline) const { draw(PathBuilder::new_fill(), {outline}, true); }
-  void ring(Point middle, float radius, int pieces, float width) const {
-    stroke(width, {arc(middle, radius, 0, 2 * pi, pieces)});
-  }
-
-  void box(Point near, Point far) const {
-    window.insert_quad({.bounds = vantor::Bounds::from_corners(snapped(near), snapped(far)),
-                        .corner_radii = vantor::Corners::all(1.5f),
-                        .border_widths = vantor::Edges::all(hairline),
-                        .border_color = color});
-  }
-  void bar(Point at, vantor::Size size, float radius = 0) const {
-    vantor::PaintQuad quad = vantor::fill({snapped(at), size}, color);
-    quad.corner_radii = vantor::Corners::all(radius);
-    window.insert_quad(quad);
-  }
-};
+void ring(const Pen& pen, Point middle, float radius, int pieces, float width) {
+  pen.stroke(width, {arc(middle, radius, 0, 2 * pi, pieces)});
+}
 
 /// Two circles that meet in the horns.
 void paint_moon(const Pen& pen) {
@@ -84,7 +39,7 @@ void paint_moon(const Pen& pen) {
 }
 
 void paint_sun(const Pen& pen) {
-  pen.ring(center, 2.2f, 14, 1.2f);
+  ring(pen, center, 2.2f, 14, 1.2f);
   std::vector<Points> rays;
   Points near = arc(center, 3.4f, 0, 2 * pi, 8);
   Points far = arc(center, 4.8f, 0, 2 * pi, 8);
@@ -122,14 +77,14 @@ void paint_status_icon(StatusIcon icon, const vantor::Hsla& color, Point origin,
   switch (icon) {
     case StatusIcon::Chevron: return pen.stroke(1.3f, {{{1.8f, 2.9f}, {5.1f, 6}, {1.8f, 9.1f}}});
     case StatusIcon::Zoom:
-      pen.ring({5.1f, 5.1f}, 3.2f, 16, 1.25f);
+      ring(pen, {5.1f, 5.1f}, 3.2f, 16, 1.25f);
       return pen.stroke(1.35f, {{{7.5f, 7.5f}, {10.4f, 10.4f}}});
     case StatusIcon::Grid:
       pen.box({1.4f, 1.8f}, {10.6f, 10.2f});
       pen.bar({5.7f, 2.2f}, {pen.hairline, pen.snapped(7.6f)});
       return pen.bar({1.8f, 5.7f}, {pen.snapped(8.4f), pen.hairline});
     case StatusIcon::ThemeSystem:
-      pen.ring(center, 4, 18, 1.2f);
+      ring(pen, center, 4, 18, 1.2f);
       return pen.fill(arc(center, 3.8f, -pi / 2, pi / 2, 10));
     case StatusIcon::ThemeBlack: return paint_moon(pen);
     case StatusIcon::ThemeWhite: return paint_sun(pen);

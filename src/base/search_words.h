@@ -1,0 +1,21 @@
+// What somebody types to find something in a list: words that all have to be there. Both sides are
+// folded to one case before they are compared (unicode/letter_case.h).
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace base {
+
+struct SearchWord {
+  std::string text;
+  /// A number among other words: "12" finds "123", but not "312".
+  bool begins_number = false;
+  friend bool operator==(const SearchWord&, const SearchWord&) = default;
+};
+
+std::vector<SearchWord> search_words(std::string_view typed);
+
+bool has_word(std::string_view text, const SearchWord& word);
+
+}  // namespace base

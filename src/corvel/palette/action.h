@@ -1,0 +1,112 @@
+// What the user asks of the palette by a click or a key, and what the palette then asks of its
+// window.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <variant>
+
+#include "corvel/backend/far_command.h"
+#include "corvel/backend/slot_id.h"
+#include "corvel/palette/control.h"
+#include "corvel/palette/row_key.h"
+#include "corvel/palette/server_row_key.h"
+#include "headless/records/place.h"
+
+namespace corvel {
+
+/// For the window to carry out.
+struct PaletteEffect {
+  struct Send {
+    SlotId server = SlotId::None;
+    FarCommand command;
+  };
+  /// Where several servers are listed: shows a pane of one of them.
+  struct OpenPane {
+    SlotId server;
+    std::string pane_id;
+  };
+  struct SetFavorite {
+    PaneKey pane;
+    bool is_favorite = false;
+  };
+  // The machines behind the server.
+  struct FleetRefresh {};
+  struct FleetSelect {
+    headless::Route route;
+  };
+  struct FleetTogglePool {
+    headless::Route route;
+    std::string label;
+  };
+  enum class Command : uint8_t {
+    Servers,
+    /// The window's own commands.
+    Window,
+    /// All tabs that are paused.
+    ResumeAll,
+    /// Back to the terminal.
+    Resume,
+  };
+
+  std::variant<Send, OpenPane, SetFavorite, FleetRefresh, FleetSelect, FleetTogglePool, Command,
+               AppearanceChoice>
+      what;
+};
+
+/// What carries a `stamp` or a `source` does nothing once that is a thing of the past.
+struct PaletteAction {
+  struct Focus {
+    Control control;
+  };
+  struct ShowPage {
+    Page page;
+  };
+
+  // ---- The sessions of one server ----
+
+  struct Pick {
+    RowKey row;
+  };
+  struct ToggleNames {
+    PaneKey pane;
+  };
+  struct ExpandAll {
+    Source source;
+    bool expanded = false;
+  };
+  struct OpenMenu {
+    Source source;
+    RowTarget target;
+  };
+
+  // ---- Of one or of several ----
+
+  struct CreateSpace {
+    SlotId server = SlotId::None;
+    Source source;
+  };
+  struct CreateTab {
+    SlotId server = SlotId::None;
+    Source source;
+    std::string space;
+  };
+  struct PickOfServers {
+    ServerRowKey row;
+  };
+
+  // ---- The open form ----
+
+  enum class FormStep : uint8_t { Rename, Inspect, Submit, Cancel };
+  struct Form {
+    uint64_t stamp = 0;
+    FormStep step = FormStep::Cancel;
+  };
+
+  std::variant<Focus, ShowPage, Pick, ToggleNames, ExpandAll, OpenMenu, CreateSpace, CreateTab,
+               PickOfServers, Form, PaletteEffect::SetFavorite, PaletteEffect::FleetRefresh,
+               PaletteEffect::FleetSelect, PaletteEffect::FleetTogglePool, PaletteEffect::Command,
+               AppearanceChoice>
+      what;
+};
+
+}  // namespace corvel

@@ -1,0 +1,308 @@
+#include "corvel/palette/palette.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <unordered_set>
+#include <utility>
+
+namespace corvel {
+
+using Status = PaletteStatus;
+
+Palette::Palette(PaletteMemory memory) : top(memory.top), remembered_(std::move(memory)) {
+  servers_.set_collapsed(remembered_.collapsed_servers);
+}
+
+PaletteMemory Palette::memory() const {
+  PaletteMemory memory{
+      .expanded = sessions_.expanded(), .collapsed_servers = servers_.collapsed(), .top = top};
+  if (const ProjectedSession* session = sessions_.session())
+    memory.instance_uuid = session->source.instance_uuid;
+  // Without the filter the user looks for what they had found with it.
+  if (sessions_.words().empty()) return memory;
+  if (std::optional<size_t> row = selected_row()) memory.top = {row_key(*row), 0};
+  return memory;
+}
+
+// ---- Rows of the list that is shown ----
+
+size_t Palette::row_count() const {
+  return servers_.is_open() ? servers_.rows().size() : sessions_.rows().size();
+}
+
+std::optional<size_t> Palette::selected_row() const {
+  return servers_.is_open() ? servers_.selected() : sessions_.selected();
+}
+
+AnyRowKey Palette::row_key(size_t row) const {
+  if (servers_.is_open()) return servers_.key(servers_.rows()[row]);
+  return sessions_.key(sessions_.rows()[row]);
+}
+
+std::optional<size_t> Palette::find_row(const AnyRowKey& key) const {
+  if (const auto* of_servers = std::get_if<ServerRowKey>(&key))
+    return servers_.is_open() ? servers_.find(*of_servers) : std::nullopt;
+  return servers_.is_open() ? std::nullopt : sessions_.find(std::get<RowKey>(key));
+}
+
+// ---- What is to be read ----
+
+std::optional<PaletteMessage> Palette::message() const {
+  const Status& status = request_.status();
+  const bool is_error =
+      status.kind == Status::Kind::ListError || status.kind == Status::Kind::Unconfirmed;
+  if (settings_error_ && !is_error && status.kind != Status::Kind::Progress)
+    return PaletteMessage{*settings_error_, true};
+  if (status.kind != Status::Kind::None) return PaletteMessage{status.text, is_error};
+
+  if (servers_.is_open()) {
+    if (!servers_.rows().empty()) return std::nullopt;
+  } else {
+    auto is_session = [](const SessionRow& row) { return row.is_branch() || row.is_pane(); };
+    if (sessions_.words().empty() && std::ranges::none_of(sessions_.rows(), is_session)) {
+      return PaletteMessage{"На сервере пока нет сессий. Выберите «Новая сессия» или «Серверы».",
+                            false};
+    }
+    if (sessions_.is_cleared()) {
+      return PaletteMessage{"Выбор сброшен. Нажмите ↑ или ↓ либо выберите строку мышью.", false};
+    }
+    if (!sessions_.rows().empty()) return std::nullopt;
+  }
+  return PaletteMessage{"Совпадений нет. Измените запрос.", false};
+}
+
+std::string Palette::server_caption() const {
+  const std::string& label = sessions_.server_label();
+  std::string caption = label.empty() ? "Сервер" : label;
+  if (servers_.is_open() && pooled_servers > 1)
+    caption += fmt::format(" · пул: {}", pooled_servers);
+  return caption;
+}
+
+// ---- Which server it is ----
+
+void Palette::set_source(SlotId server, std::string target, std::optional<PaneKey> active) {
+  const bool is_other = server != server_ || target != sessions_.target();
+  server_ = server;
+  request_.finish();
+  if (is_other) {
+    sessions_.set_server_label({});
+    sessions_.show({.target = std::move(target)}, std::move(active));
+  } else {
+    sessions_.set_active(std::move(active));
+  }
+}
+
+bool Palette::load_session_settings(const base::Result<SessionSettings>& settings) {
+  std::set<PaneKey> favorites = settings ? settings->favorites : std::set<PaneKey>();
+  if (favorites == sessions_.favorites() && settings.has_value() == !settings_error_) return false;
+  settings_error_.reset();
+  if (!settings)
+    settings_error_ = "Не удалось прочитать настройки сессий: " + settings.error().text;
+  const std::optional<size_t> before = sessions_.selected();
+  sessions_.set_favorites(std::move(favorites));
+  if (before && sessions_.selected() != before) scroll_to(Scroll::ToSelection);
+  return true;
+}
+
+bool Palette::start_refresh(std::string_view target) {
+  if (!request_.is_idle() || sessions_.server_label().empty() || target != sessions_.target())
+    return false;
+  request_.begin(PaletteRequest::Refresh{}, server_, "Обновление списка…");
+  return true;
+}
+
+// ---- The sessions ----
+
+namespace {
+
+/// Of one brain, and each once.
+bool are_consistent(const std::vector<ProjectedRow>& panes) {
+  std::unordered_set<std::string_view> ids;
+  return std::ranges::all_of(panes, [&](const ProjectedRow& pane) {
+    return !pane.instance_uuid.empty() && pane.instance_uuid == panes[0].instance_uuid &&
+           !pane.pane_id.empty() && ids.insert(pane.pane_id).second;
+  });
+}
+
+bool is_older(const ProjectedSession& session, const ProjectedSession& known) {
+  if (session.source.epoch != known.source.epoch) return session.source.epoch < known.source.epoch;
+  return session.source != known.source || session.revision < known.revision;
+}
+
+bool changes_session(const ManageRequest& request) {
+  return !std::holds_alternative<ManageRequest::PreviewClose>(request.what) &&
+         !std::holds_alternative<ManageRequest::SelectPane>(request.what);
+}
+
+}  // namespace
+
+bool Palette::take_contents(SessionList::Contents contents, std::optional<PaneKey> active) {
+  const ProjectedSession* before = sessions_.session();
+  const ProjectedSession* now = contents.session.get();
+  if (contents.target != sessions_.target() || (before && now && is_older(*now, *before)))
+    return false;
+  if (!now && !are_consistent(contents.panes)) {
+    sessions_.show({.target = sessions_.target()}, std::move(active));
+    request_.finish();
+    show_list_error("Список содержит несовместимые идентификаторы mux. Обновите его.");
+    return false;
+  }
+  if (const auto* close = form_ ? form_->as<PaletteForm::CloseConfirm>() : nullptr;
+      close && before && now) {
+    if (std::optional<std::string> change = changed_since(close->plan, *before, *now))
+      open_form(PaletteForm::Message{*std::move(change)}, server_);
+  }
+  const bool is_first = !before && now && now->source.instance_uuid == remembered_.instance_uuid;
+  const bool had_selection = sessions_.selected().has_value();
+  sessions_.show(std::move(contents), std::move(active));
+  if (is_first && sessions_.expanded().empty()) sessions_.restore_expanded(remembered_.expanded);
+  if (!had_selection && sessions_.selected()) scroll_to(Scroll::ToSelection);
+  return true;
+}
+
+void Palette::show_sessions(SessionList::Contents contents, std::optional<PaneKey> active,
+                            std::string_view note) {
+  if (!take_contents(std::move(contents), std::move(active))) return;
+  if (!note.empty() || (!request_.is_idle() && !may_be_answered())) settle_request(note);
+  if (!note.empty()) scroll_to(Scroll::ToTop);
+}
+
+/// Whether the answer may still come, now that the sessions are these.
+bool Palette::may_be_answered() const {
+  if (request_.pending<PaletteRequest::Detach>()) return true;
+  if (request_.server() != server_) return !request_.is_idle();
+  if (const auto* operation = request_.pending<PaletteRequest::Operation>())
+    return sessions_.is_current(operation->request.source);
+  if (const auto* open = request_.pending<PaletteRequest::Open>())
+    return sessions_.find_pane(open->pane.pane_id) != nullptr;
+  const auto* create = request_.pending<PaletteRequest::Create>();
+  return create &&
+         (sessions_.panes().empty() || create->instance_uuid == sessions_.panes()[0].instance_uuid);
+}
+
+/// The list is here, and what was asked for before is over.
+void Palette::settle_request(std::string_view note) {
+  const auto* operation = request_.pending<PaletteRequest::Operation>();
+  const bool was_change = operation && changes_session(operation->request);
+  const bool was_wanted = request_.pending<PaletteRequest::Detach>() != nullptr;
+  const Status status = request_.status();
+  request_.finish();
+  if (was_change || (status.kind == Status::Kind::Unconfirmed && !note.empty())) {
+    show_unconfirmed(note);
+  } else if (status.kind == Status::Kind::Unconfirmed) {
+    request_.finish(status);
+  } else if (!note.empty()) {
+    request_.finish(
+        {was_wanted ? Status::Kind::Notice : Status::Kind::ListError, std::string(note)});
+  }
+}
+
+void Palette::show_servers(std::vector<ConnectedServer> servers, ServerList::Active active) {
+  const bool was_open = servers_.is_open();
+  servers_.show(std::move(servers), std::move(active));
+  servers_.set_filter(sessions_.words());
+  if (was_open != servers_.is_open()) scroll_to(Scroll::ToSelection);
+}
+
+// ---- Answers ----
+
+/// The pane of a server, as far as its list is known here.
+const ProjectedRow* Palette::find_pane(SlotId server, std::string_view pane_id) const {
+  if (server == server_) return sessions_.find_pane(pane_id);
+  const ConnectedServer* other = servers_.find_server(server);
+  if (!other || !other->session) return nullptr;
+  const std::vector<ProjectedRow>& panes = other->session->rows;
+  auto found = std::ranges::find(panes, pane_id, &ProjectedRow::pane_id);
+  return found == panes.end() ? nullptr : &*found;
+}
+
+void Palette::apply(const Source& source, ManageOutcome outcome, uint64_t stamp) {
+  const auto* operation = request_.pending<PaletteRequest::Operation>();
+  if (!operation || operation->request.stamp != stamp || operation->request.source != source)
+    return;
+  const SlotId server = request_.server();
+  const ManageRequest asked = operation->request;
+  request_.finish();
+  focus_ = Button::Filter;
+  std::visit([&](auto& what) { conclude(asked, server, what); }, outcome.what);
+  if (is_ready()) scroll_to(Scroll::ToTop);  // where the message is
+}
+
+void Palette::conclude(const ManageRequest&, SlotId, ManageOutcome::Failed& failed) {
+  show_list_error(std::move(failed.text));
+}
+
+void Palette::conclude(const ManageRequest& asked, SlotId server, ManageOutcome::Created& created) {
+  const auto* selected = std::get_if<ManageRequest::SelectPane>(&asked.what);
+  bool fits = selected ? selected->pane == created.pane_id
+                       : std::holds_alternative<ManageRequest::CreateSpace>(asked.what) ||
+                             std::holds_alternative<ManageRequest::CreateTab>(asked.what);
+  if (!fits) return refuse_answer();
+  const ProjectedRow* pane = find_pane(server, created.pane_id);
+  if (!pane) return show_list_error("Созданная панель отсутствует в снимке. Обновите список.");
+  folder_notice_ = created.unavailable_folder
+                       ? fmt::format("Папка {} недоступна. Открыта {}", *created.unavailable_folder,
+                                     pane->directory)
+                       : std::string();
+  request_.begin(PaletteRequest::Open{{asked.source.target, pane->instance_uuid, created.pane_id}},
+                 server, "Открытие терминала…");
+}
+
+void Palette::conclude(const ManageRequest& asked, SlotId server, ManageOutcome::Planned& planned) {
+  const auto* preview = std::get_if<ManageRequest::PreviewClose>(&asked.what);
+  const CloseTarget& target = planned.plan.target;
+  bool fits = preview && sessions_.is_current(asked.source) && sessions_.session()->safe_close &&
+              target.instance_uuid == asked.source.instance_uuid &&
+              RowTarget{target.space, target.tab} == preview->target;
+  if (!fits) return refuse_answer();
+  open_form(PaletteForm::CloseConfirm{std::move(planned.plan)}, server);
+}
+
+void Palette::conclude(const ManageRequest& asked, SlotId, ManageOutcome::Renamed&) {
+  if (!std::holds_alternative<ManageRequest::Rename>(asked.what)) return refuse_answer();
+  request_.notice("Имя изменено");
+}
+
+void Palette::conclude(const ManageRequest& asked, SlotId, ManageOutcome::Closed&) {
+  if (!std::holds_alternative<ManageRequest::ConfirmClose>(asked.what)) return refuse_answer();
+  request_.notice("Группа закрыта");
+}
+
+void Palette::refuse_answer() {
+  show_list_error("Ответ не соответствует операции. Проверьте список сессий.");
+}
+
+// ---- What goes wrong ----
+
+void Palette::show_list_error(std::string text) {
+  request_.fail(std::move(text));
+  sessions_.clear_selection();
+}
+
+void Palette::show_unconfirmed(std::string_view detail) {
+  request_.leave_unconfirmed(detail);
+  sessions_.clear_selection();
+}
+
+void Palette::lose_connection(SlotId server, std::string_view why) {
+  if (form_ && form_->server == server) form_->error = why;
+  const bool was_asked = !request_.is_idle() && request_.server() == server;
+  if (!was_asked && server != server_) return;
+  // The list may have told of the end before, and what was asked is unconfirmed since then.
+  const bool is_unconfirmed = request_.status().kind == Status::Kind::Unconfirmed;
+  const bool is_open_question = was_asked && (request_.pending<PaletteRequest::Operation>() ||
+                                              request_.pending<PaletteRequest::Open>() ||
+                                              request_.pending<PaletteRequest::Create>());
+  const bool is_done = was_asked && request_.pending<PaletteRequest::Detach>();
+  request_.finish();
+  if (is_open_question || is_unconfirmed) {
+    show_unconfirmed(why);
+  } else if (!is_done) {
+    show_list_error(std::string(why));
+  }
+  scroll_to(Scroll::ToTop);
+}
+
+}  // namespace corvel

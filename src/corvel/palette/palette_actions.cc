@@ -1,0 +1,300 @@
+// What the user does.
+#include <utility>
+
+#include "corvel/backend/session_text.h"
+#include "corvel/palette/palette.h"
+
+namespace corvel {
+
+using Effect = std::optional<PaletteEffect>;
+
+Effect Palette::act(PaletteAction action) {
+  const auto* focus = std::get_if<PaletteAction::Focus>(&action.what);
+  bool is_for_form = std::holds_alternative<PaletteAction::Form>(action.what) ||
+                     (focus && focus->control == Control(Button::Filter));
+  if (form_ && !is_for_form) return std::nullopt;
+  return std::visit(
+      [this]<class What>(What& what) -> Effect {
+        if constexpr (requires { carry_out(what); }) {
+          return carry_out(what);
+        } else {
+          return PaletteEffect{std::move(what)};  // the window's
+        }
+      },
+      action.what);
+}
+
+// ---- Going about ----
+
+Effect Palette::carry_out(PaletteAction::Focus& focus) {
+  const bool is_of_machines = focus.control == Control(Button::Fleet) ||
+                              focus.control == Control(Button::FleetBack) ||
+                              std::holds_alternative<FleetRow>(focus.control);
+  if (is_of_machines && (!offers_machines() || !machines.catalog())) return std::nullopt;
+  focus_ = focus.control;
+  if (!form_) scroll_to(Scroll::ToSelection);
+  return std::nullopt;
+}
+
+Effect Palette::carry_out(PaletteAction::ShowPage& show) {
+  if (!is_ready()) return std::nullopt;
+  page_ = show.page;
+  focus_ = page_ == Page::Sessions ? Button::Filter : Button::Appearance;
+  return std::nullopt;
+}
+
+Effect Palette::carry_out(AppearanceChoice& choice) {
+  if (page_ != Page::Appearance) return std::nullopt;
+  focus_ = choice;
+  return PaletteEffect{choice};
+}
+
+void Palette::type(std::string_view text) {
+  if (page_ != Page::Sessions) return;
+  focus_ = Button::Filter;
+  if (form_) return form_->type(text);
+  change_filter([&] { sessions_.type(text); });
+}
+
+void Palette::delete_char() {
+  if (page_ != Page::Sessions) return;
+  focus_ = Button::Filter;
+  if (form_) return form_->delete_char();
+  change_filter([&] { sessions_.delete_char(); });
+}
+
+template <class F>
+void Palette::change_filter(F change) {
+  const bool was_filtering = !sessions_.words().empty();
+  change();
+  servers_.set_filter(sessions_.words());
+  const bool is_emptied = was_filtering && sessions_.words().empty();
+  scroll_to(is_emptied ? Scroll::ToMemory : Scroll::ToSelection);
+}
+
+void Palette::move_selection(int64_t step) {
+  if (!is_ready()) return;
+  focus_ = Button::Filter;
+  request_.acknowledge();
+  servers_.is_open() ? servers_.move_selection(step) : sessions_.move_selection(step);
+  scroll_to(Scroll::ToSelection);
+}
+
+void Palette::expand_selected(bool expand) {
+  if (!is_ready()) return;
+  const ServerRow* row = servers_.selected_row();
+  if (!servers_.is_open()) {
+    sessions_.expand_selected(expand);
+  } else if (row && row->kind == ServerRow::Kind::Server && servers_.is_expanded(*row) != expand) {
+    servers_.toggle(servers_.server_of(*row).slot);
+  }
+  scroll_to(Scroll::ToSelection);
+}
+
+// ---- Rows ----
+
+Effect Palette::carry_out(PaletteAction::Pick& pick) {
+  if (!is_ready() || page_ != Page::Sessions || !sessions_.find(pick.row)) return std::nullopt;
+  focus_ = Button::Filter;
+  request_.acknowledge();
+  if (const auto* command = std::get_if<RowKey::Command>(&pick.row.what))
+    return *command == RowKey::Command::New ? create_session() : detach();
+  if (const auto* pane = std::get_if<RowKey::Pane>(&pick.row.what)) {
+    request_.begin(PaletteRequest::Open{pane->pane}, server_, "Открытие сессии…");
+    return send({FarCommand::SelectByName{pane->pane.pane_id}});
+  }
+  return toggle_or_open(pick.row);
+}
+
+Effect Palette::create_session() {
+  PaletteRequest::Create create{.target = sessions_.target()};
+  for (const ProjectedRow& pane : sessions_.panes()) {
+    create.instance_uuid = pane.instance_uuid;
+    create.known_panes.insert(pane.pane_id);
+  }
+  request_.begin(std::move(create), server_, "Создание сессии…");
+  return send({FarCommand::Attach{}});
+}
+
+Effect Palette::detach() {
+  request_.begin(PaletteRequest::Detach{}, server_, "Отсоединение…");
+  sessions_.set_active(std::nullopt);
+  return send({FarCommand::Detach{}});
+}
+
+Effect Palette::toggle_or_open(const RowKey& row) {
+  sessions_.select(row);
+  scroll_to(Scroll::ToSelection);
+  if (const RowKey::Branch* branch = row.branch()) {
+    const SessionRow& shown = sessions_.rows()[*sessions_.selected()];
+    sessions_.set_expanded(branch->target, !sessions_.is_expanded(shown));
+    return std::nullopt;
+  }
+  const auto& leaf = std::get<RowKey::Leaf>(row.what);
+  if (!sessions_.find_pane(leaf.pane.pane_id)) return say_asleep();
+  return submit_operation(ManageRequest::SelectPane{leaf.tab, leaf.pane.pane_id}, server_,
+                          leaf.source);
+}
+
+Effect Palette::say_asleep() {
+  request_.finish({PaletteStatus::Kind::Notice, "Панель спит. Открытие не запустит её заново."});
+  scroll_to(Scroll::ToTop);
+  return std::nullopt;
+}
+
+Effect Palette::carry_out(PaletteAction::PickOfServers& pick) {
+  // Whoever chooses another pane needn't wait for the first one.
+  const bool may_pick = is_ready() || (!form_ && request_.pending<PaletteRequest::Open>());
+  std::optional<size_t> row = servers_.find(pick.row);
+  if (!may_pick || page_ != Page::Sessions || !row) return std::nullopt;
+  focus_ = Button::Filter;
+  request_.acknowledge();
+  servers_.select(pick.row);
+  scroll_to(Scroll::ToSelection);
+  const ServerRow& picked = servers_.rows()[*row];
+  if (picked.kind == ServerRow::Kind::Server) servers_.toggle(pick.row.server);
+  if (picked.kind != ServerRow::Kind::Pane) return std::nullopt;
+  if (!servers_.runs(picked)) return say_asleep();
+  request_.begin(PaletteRequest::Open{servers_.pane_key(picked)}, pick.row.server,
+                 "Открытие сессии…");
+  return PaletteEffect{PaletteEffect::OpenPane{pick.row.server, pick.row.pane}};
+}
+
+Effect Palette::carry_out(PaletteAction::ToggleNames& toggle) {
+  if (!is_ready() || page_ != Page::Sessions) return std::nullopt;
+  sessions_.select_pane(toggle.pane);
+  scroll_to(Scroll::ToSelection);
+  return std::nullopt;
+}
+
+Effect Palette::return_to_session() {
+  if (!is_ready() || !sessions_.active()) return std::nullopt;
+  const PaneKey pane = *sessions_.active();
+  request_.begin(PaletteRequest::Open{pane}, server_, "Возврат в сессию…");
+  return send({FarCommand::SelectByName{pane.pane_id}});
+}
+
+// ---- Changing a session ----
+
+/// Null where nobody knows it now.
+const ProjectedSession* Palette::session_of(SlotId server) const {
+  if (server == server_) return sessions_.session();
+  const ConnectedServer* other = servers_.find_server(server);
+  return other ? other->session.get() : nullptr;
+}
+
+PaletteEffect Palette::submit_operation(decltype(ManageRequest::what) what, SlotId server,
+                                        Source source) {
+  close_form();
+  ManageRequest request{std::move(what), std::move(source), next_stamp()};
+  request_.begin(PaletteRequest::Operation{request}, server, "Ожидаем ответ сервера…");
+  return {PaletteEffect::Send{server, {FarCommand::Manage{std::move(request)}}}};
+}
+
+/// What names a session that has changed its brain or its connection means another one.
+bool Palette::may_change(SlotId server, const Source& source) const {
+  const ProjectedSession* now = session_of(server);
+  return is_ready() && page_ == Page::Sessions && now && now->source == source;
+}
+
+Effect Palette::carry_out(PaletteAction::ExpandAll& expand) {
+  if (!may_change(server_, expand.source)) return std::nullopt;
+  sessions_.expand_all(expand.expanded);
+  focus_ = Button::Filter;
+  scroll_to(Scroll::ToSelection);
+  return std::nullopt;
+}
+
+Effect Palette::carry_out(PaletteAction::CreateSpace& create) {
+  if (may_change(create.server, create.source)) open_form(PaletteForm::NameEntry{}, create.server);
+  return std::nullopt;
+}
+
+Effect Palette::carry_out(PaletteAction::CreateTab& create) {
+  if (!may_change(create.server, create.source)) return std::nullopt;
+  if (!servers_.is_open()) {
+    RowKey space{RowKey::Branch{create.source, {create.space, std::nullopt}}};
+    if (sessions_.find(space)) sessions_.select(space);
+  }
+  return submit_operation(ManageRequest::CreateTab{create.space}, create.server, create.source);
+}
+
+Effect Palette::carry_out(PaletteAction::OpenMenu& menu) {
+  RowKey row{RowKey::Branch{menu.source, menu.target}};
+  if (!may_change(server_, menu.source) || !sessions_.find(row)) return std::nullopt;
+  sessions_.select(row);
+  open_form(PaletteForm::GroupMenu{menu.target}, server_);
+  return std::nullopt;
+}
+
+// ---- The form ----
+
+void Palette::open_form(decltype(PaletteForm::body) body, SlotId server) {
+  focus_ =
+      std::holds_alternative<PaletteForm::NameEntry>(body) ? Button::Filter : Button::DialogCancel;
+  const ProjectedSession* session = session_of(server);
+  const ConnectedServer* other = server == server_ ? nullptr : servers_.find_server(server);
+  form_.emplace(PaletteForm{.body = std::move(body),
+                            .server = server,
+                            .instance_uuid = session ? session->source.instance_uuid : "",
+                            .server_label = other ? other->label : sessions_.server_label()});
+}
+
+std::optional<SpaceTab> Palette::find_form_target(const RowTarget& target) const {
+  const ProjectedSession* session = form_ ? session_of(form_->server) : nullptr;
+  if (!session || session->source.instance_uuid != form_->instance_uuid) return std::nullopt;
+  return find_space_tab(*session, target);
+}
+
+void Palette::close_form() {
+  form_.reset();
+  focus_ = Button::Filter;
+}
+
+Effect Palette::carry_out(PaletteAction::Form& step) {
+  using enum PaletteAction::FormStep;
+  if (!form_ || form_->stamp != step.stamp || !request_.is_idle()) return std::nullopt;
+  if (step.step == Submit) return submit_form();
+  if (step.step == Cancel) {
+    close_form();
+    return std::nullopt;
+  }
+  const auto* menu = form_->as<PaletteForm::GroupMenu>();
+  if (!menu) return std::nullopt;
+  const RowTarget target = menu->target;
+  const SlotId server = form_->server;
+  std::optional<SpaceTab> group = find_form_target(target);
+  if (!group) return std::nullopt;
+  if (step.step == Rename) {
+    open_form(PaletteForm::NameEntry{group->label(), target, true}, server);
+    return std::nullopt;
+  }
+  const ProjectedSession& session = *session_of(server);
+  if (!session.safe_close) return std::nullopt;
+  return submit_operation(ManageRequest::PreviewClose{target}, server, session.source);
+}
+
+Effect Palette::submit_form() {
+  const SlotId server = form_->server;
+  const ProjectedSession* session = session_of(server);
+  if (!session) {
+    form_->error = session_text::not_connected;
+    return std::nullopt;
+  }
+  if (const auto* close = form_->as<PaletteForm::CloseConfirm>())
+    return submit_operation(ManageRequest::ConfirmClose{close->plan}, server, session->source);
+  focus_ = Button::Filter;
+  std::optional<std::string> name = form_->take_name();
+  if (!name) return std::nullopt;
+  const std::optional<RowTarget> renamed = form_->as<PaletteForm::NameEntry>()->renames;
+  if (!renamed)
+    return submit_operation(ManageRequest::CreateSpace{*std::move(name)}, server, session->source);
+  if (!find_form_target(*renamed)) {
+    form_->error = "Цель недоступна.";
+    return std::nullopt;
+  }
+  return submit_operation(ManageRequest::Rename{*renamed, *std::move(name)}, server,
+                          session->source);
+}
+
+}  // namespace corvel

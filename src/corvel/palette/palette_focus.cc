@@ -1,0 +1,280 @@
+// The way of the focus, and what Enter does where it stands.
+#include <algorithm>
+#include <array>
+#include <iterator>
+#include <span>
+
+#include "corvel/palette/palette.h"
+
+namespace corvel {
+
+namespace {
+
+template <class Controls, class T>
+bool has(const Controls& controls, const T& wanted) {
+  return std::ranges::find(controls, wanted) != std::ranges::end(controls);
+}
+
+// The orders in which the Tab key goes.
+
+constexpr auto of_sessions = std::to_array<Control>(
+    {Button::Back, Button::Fleet, Button::FleetRead, Button::Sessions, Button::Appearance,
+     Button::Filter, Button::NewSpace, Button::ExpandAll, Button::CollapseAll, Button::NewTab,
+     Button::More, Button::ResumeAll, Button::Favorite, Button::Servers, Button::Window});
+
+constexpr auto of_appearance = std::to_array<Control>(
+    {Button::Back, Button::Sessions, Button::Appearance, AppearanceChoice(Tone::System),
+     AppearanceChoice(Tone::White), AppearanceChoice(Tone::Black), AppearanceChoice(ZoomStep::Out),
+     AppearanceChoice(ZoomStep::In), AppearanceChoice(ZoomStep::Reset),
+     AppearanceChoice(Motion::Smooth), AppearanceChoice(Motion::Instant),
+     AppearanceChoice(Face::System), AppearanceChoice(Face::Hack), AppearanceChoice(Face::FiraCode),
+     AppearanceChoice(Ligatures{false}), AppearanceChoice(Ligatures{true})});
+
+std::vector<Control> order_of(const PaletteForm& form, bool can_close) {
+  if (form.as<PaletteForm::NameEntry>())
+    return {Button::Filter, Button::DialogSubmit, Button::DialogCancel};
+  if (form.as<PaletteForm::Message>()) return {Button::DialogCancel};
+  std::vector<Control> order{Button::DialogCancel, Button::DialogSubmit};
+  if (form.as<PaletteForm::GroupMenu>() && can_close) order.push_back(Button::More);
+  return order;
+}
+
+/// From `focus` on, the first one that `is_offered`, around the ends.
+template <class F>
+Control next(std::span<const Control> order, const Control& focus, bool backward, F is_offered) {
+  const size_t count = order.size();
+  auto found = std::ranges::find(order, focus);
+  size_t at = found == order.end() ? 0 : static_cast<size_t>(found - order.begin());
+  for (size_t i = 0; i < count; ++i) {
+    at = (at + (backward ? count - 1 : 1)) % count;
+    if (is_offered(order[at])) return order[at];
+  }
+  return focus;
+}
+
+}  // namespace
+
+// ---- What there is to go to ----
+
+bool Palette::offers_machines() const {
+  return machines.are_offered && machines.leads_to(sessions_.target()) && page_ == Page::Sessions &&
+         !request_.pending<PaletteRequest::Operation>() && !form_;
+}
+
+bool Palette::chooses_machine() const {
+  bool is_there = has_focus(Button::FleetBack) || std::holds_alternative<FleetRow>(focus_);
+  return is_there && offers_machines() && machines.catalog();
+}
+
+std::vector<Button> Palette::toolbar_controls(const Surroundings& around) const {
+  std::vector<Button> controls{Button::Servers};
+  if (!request_.is_idle()) return controls;
+  if (servers_.is_open()) {
+    const ServerRow* row = servers_.selected_row();
+    if (!row || !servers_.server_of(*row).session) return controls;
+    if (!around.is_compact || row->kind == ServerRow::Kind::Server)
+      controls.push_back(Button::NewSpace);
+    if (servers_.space_of(*row)) controls.push_back(Button::NewTab);
+    return controls;
+  }
+  const std::optional<RowKey>& selected = sessions_.selected_key();
+  const RowKey::Branch* branch = selected ? selected->branch() : nullptr;
+  if (sessions_.session()) {
+    controls.insert(controls.end(), {Button::NewSpace, Button::ExpandAll, Button::CollapseAll});
+    bool is_space = branch && !branch->target.tab;
+    if (is_space || (!around.is_compact && sessions_.selected_space()))
+      controls.push_back(Button::NewTab);
+    if (branch) controls.push_back(Button::More);
+  }
+  if (selected && selected->pane()) controls.push_back(Button::Favorite);
+  return controls;
+}
+
+bool Palette::offers(const Control& control, const Surroundings& around) const {
+  if (form_) {
+    const std::vector<Control> order = order_of(*form_, sessions_.can_close());
+    return has(order, control);
+  }
+  if (const auto* row = std::get_if<FleetRow>(&control))
+    return chooses_machine() && row->index < machines.count();
+  if (const auto* choice = std::get_if<AppearanceChoice>(&control)) {
+    return page_ == Page::Appearance &&
+           (!std::holds_alternative<Ligatures>(*choice) || around.face == Face::FiraCode);
+  }
+  const Button button = std::get<Button>(control);
+  switch (button) {
+    case Button::Back:
+    case Button::Sessions:
+    case Button::Appearance: return true;
+    case Button::Filter: return page_ == Page::Sessions;
+    case Button::Fleet:
+    case Button::FleetBack: return offers_machines() && machines.catalog();
+    case Button::FleetRead: return offers_machines();
+    case Button::ResumeAll: return page_ == Page::Sessions && paused_tabs > 0 && is_ready();
+    case Button::Window: return page_ == Page::Sessions && around.has_window_commands;
+    case Button::DialogCancel:
+    case Button::DialogSubmit: return false;
+    default: return page_ == Page::Sessions && has(toolbar_controls(around), button);
+  }
+}
+
+// ---- Going ----
+
+void Palette::repair_focus(const Surroundings& around) {
+  if (offers(focus_, around)) return;
+  const auto* choice = std::get_if<AppearanceChoice>(&focus_);
+  const auto* button = std::get_if<Button>(&focus_);
+  const bool was_of_machines = std::holds_alternative<FleetRow>(focus_) ||
+                               (button && *button >= Button::Fleet && *button <= Button::FleetBack);
+  if (form_) {
+    focus_ = form_->as<PaletteForm::NameEntry>() ? Button::Filter : Button::DialogCancel;
+  } else if (choice && page_ == Page::Appearance) {
+    focus_ = AppearanceChoice(around.face);
+  } else if (was_of_machines) {
+    focus_ = offers(Button::Fleet, around) ? Button::Fleet : Button::Sessions;
+  } else {
+    focus_ = page_ == Page::Sessions ? Button::Filter : Button::Appearance;
+  }
+}
+
+void Palette::move_focus(bool backward, const Surroundings& around) {
+  auto is_offered = [&](const Control& control) { return offers(control, around); };
+  if (form_) {
+    focus_ = next(order_of(*form_, sessions_.can_close()), focus_, backward, is_offered);
+  } else if (chooses_machine()) {
+    std::vector<Control> order{Button::FleetBack};
+    for (size_t i = 0; i < machines.count(); ++i) order.push_back(FleetRow{i});
+    focus_ = next(order, focus_, backward, is_offered);
+  } else {
+    focus_ = page_ == Page::Sessions ? next(of_sessions, focus_, backward, is_offered)
+                                     : next(of_appearance, focus_, backward, is_offered);
+    scroll_to(Scroll::ToSelection);
+  }
+}
+
+// ---- Enter ----
+
+static PaletteAction::FormStep step_of(const PaletteForm& form, const Control& focus) {
+  using enum PaletteAction::FormStep;
+  const bool submits = focus == Control(Button::DialogSubmit);
+  if (form.as<PaletteForm::NameEntry>())
+    return submits || focus == Control(Button::Filter) ? Submit : Cancel;
+  if (form.as<PaletteForm::GroupMenu>())
+    return submits ? Rename : focus == Control(Button::More) ? Inspect : Cancel;
+  return submits && form.as<PaletteForm::CloseConfirm>() ? Submit : Cancel;
+}
+
+std::optional<PaletteAction> Palette::activate_focused() const {
+  if (form_) return PaletteAction{PaletteAction::Form{form_->stamp, step_of(*form_, focus_)}};
+  if (const auto* row = std::get_if<FleetRow>(&focus_)) return machine_action(row->index);
+  if (const auto* choice = std::get_if<AppearanceChoice>(&focus_)) return PaletteAction{*choice};
+  return action_of(std::get<Button>(focus_));
+}
+
+std::optional<PaletteAction> Palette::machine_action(size_t row) const {
+  if (!chooses_machine() || row >= machines.count()) return std::nullopt;
+  const headless::Route& route = machines.catalog()->places[row].route;
+  if (!machines.find(route.id)) return std::nullopt;  // which of them?
+  if (route.id == machines.selected()) return PaletteAction{PaletteAction::Focus{Button::Fleet}};
+  return PaletteAction{PaletteEffect::FleetSelect{route}};
+}
+
+std::optional<PaletteAction> Palette::action_of(Button button) const {
+  using Command = PaletteEffect::Command;
+  const ProjectedSession* session = sessions_.session();
+  const std::optional<RowKey>& selected = sessions_.selected_key();
+  switch (button) {
+    case Button::Filter:
+      if (const ServerRow* row = servers_.selected_row())
+        return PaletteAction{PaletteAction::PickOfServers{servers_.key(*row)}};
+      if (!selected) return std::nullopt;
+      return PaletteAction{PaletteAction::Pick{*selected}};
+    case Button::NewSpace: return create_space_action();
+    case Button::NewTab: return create_tab_action();
+    case Button::ExpandAll:
+    case Button::CollapseAll:
+      if (!session) return std::nullopt;
+      return PaletteAction{PaletteAction::ExpandAll{session->source, button == Button::ExpandAll}};
+    case Button::More:
+      if (!selected || !selected->branch()) return std::nullopt;
+      return PaletteAction{
+          PaletteAction::OpenMenu{selected->branch()->source, selected->branch()->target}};
+    case Button::Favorite:
+      if (!selected || !selected->pane()) return std::nullopt;
+      return favorite_toggle_action(*selected->pane());
+    case Button::ResumeAll: return PaletteAction{Command::ResumeAll};
+    case Button::Fleet: return PaletteAction{PaletteAction::Focus{Button::FleetBack}};
+    case Button::FleetRead: return PaletteAction{PaletteEffect::FleetRefresh{}};
+    case Button::FleetBack: return PaletteAction{PaletteAction::Focus{Button::Fleet}};
+    case Button::Servers: return PaletteAction{Command::Servers};
+    case Button::Window: return PaletteAction{Command::Window};
+    case Button::Sessions: return PaletteAction{PaletteAction::ShowPage{Page::Sessions}};
+    case Button::Appearance: return PaletteAction{PaletteAction::ShowPage{Page::Appearance}};
+    case Button::Back: return PaletteAction{Command::Resume};
+    case Button::DialogCancel:
+    case Button::DialogSubmit: break;
+  }
+  return std::nullopt;
+}
+
+PaletteAction Palette::favorite_toggle_action(const PaneKey& pane) const {
+  return {PaletteEffect::SetFavorite{pane, !sessions_.is_favorite(pane)}};
+}
+
+std::optional<PaletteAction> Palette::create_space_action() const {
+  if (servers_.is_open()) {
+    const ServerRow* row = servers_.selected_row();
+    return row ? create_space_action(*row) : std::nullopt;
+  }
+  if (!sessions_.session()) return std::nullopt;
+  return PaletteAction{PaletteAction::CreateSpace{server_, sessions_.session()->source}};
+}
+
+std::optional<PaletteAction> Palette::create_space_action(const ServerRow& row) const {
+  const ConnectedServer& server = servers_.server_of(row);
+  if (!server.session) return std::nullopt;
+  return PaletteAction{PaletteAction::CreateSpace{server.slot, server.session->source}};
+}
+
+std::optional<PaletteAction> Palette::create_tab_action() const {
+  if (servers_.is_open()) {
+    const ServerRow* row = servers_.selected_row();
+    return row ? create_tab_action(*row) : std::nullopt;
+  }
+  const SpaceNode* space = sessions_.selected_space();
+  if (!space) return std::nullopt;
+  return PaletteAction{PaletteAction::CreateTab{server_, sessions_.session()->source, space->id}};
+}
+
+std::optional<PaletteAction> Palette::create_tab_action(const ServerRow& row) const {
+  const SpaceNode* space = servers_.space_of(row);
+  if (!space) return std::nullopt;
+  const ConnectedServer& server = servers_.server_of(row);
+  return PaletteAction{PaletteAction::CreateTab{server.slot, server.session->source, space->id}};
+}
+
+// ---- Left and Right ----
+
+template <class Choice, size_t n>
+static Choice step(const Choice (&cycle)[n], Choice from, bool right) {
+  size_t at = static_cast<size_t>(std::ranges::find(cycle, from) - std::begin(cycle));
+  return cycle[(at + (right ? 1 : n - 1)) % n];
+}
+
+std::optional<PaletteAction> Palette::settings_step_action(bool right) const {
+  const auto* choice = std::get_if<AppearanceChoice>(&focus_);
+  if (!choice) return std::nullopt;
+  static constexpr Tone tones[] = {Tone::System, Tone::White, Tone::Black};
+  static constexpr Face faces[] = {Face::System, Face::Hack, Face::FiraCode};
+  if (const auto* tone = std::get_if<Tone>(choice))
+    return PaletteAction{AppearanceChoice(step(tones, *tone, right))};
+  if (const auto* face = std::get_if<Face>(choice))
+    return PaletteAction{AppearanceChoice(step(faces, *face, right))};
+  if (std::holds_alternative<Motion>(*choice))
+    return PaletteAction{AppearanceChoice(right ? Motion::Instant : Motion::Smooth)};
+  if (std::holds_alternative<Ligatures>(*choice))
+    return PaletteAction{AppearanceChoice(Ligatures{right})};
+  return std::nullopt;
+}
+
+}  // namespace corvel

@@ -1,0 +1,47 @@
+#include "corvel/palette/palette_request.h"
+
+#include <utility>
+
+namespace corvel {
+
+using Kind = PaletteStatus::Kind;
+
+bool PaletteRequest::awaits(const PaneKey& pane) const {
+  if (const auto* open = pending<Open>()) return open->pane == pane;
+  const auto* create = pending<Create>();
+  return create && create->target == pane.target && !create->known_panes.contains(pane.pane_id) &&
+         (create->instance_uuid.empty() || create->instance_uuid == pane.instance_uuid);
+}
+
+void PaletteRequest::begin(Pending pending, SlotId server, std::string_view progress) {
+  pending_ = std::move(pending);
+  server_ = server;
+  status_ = {Kind::Progress, std::string(progress)};
+}
+
+void PaletteRequest::finish(PaletteStatus status) {
+  pending_.reset();
+  status_ = std::move(status);
+}
+
+void PaletteRequest::fail(std::string text) {
+  if (!pending<Refresh>() && !pending<Detach>()) pending_.reset();
+  status_ = {Kind::ListError, std::move(text)};
+}
+
+void PaletteRequest::leave_unconfirmed(std::string_view detail) {
+  if (pending<Connecting>()) pending_ = Refresh{};
+  std::string text = "Результат не подтверждён. Проверьте список сессий перед повтором.";
+  if (!detail.empty()) text.append(" ").append(detail);
+  status_ = {Kind::Unconfirmed, std::move(text)};
+}
+
+void PaletteRequest::notice(std::string text) {
+  if (is_idle() && status_.kind <= Kind::Notice) status_ = {Kind::Notice, std::move(text)};
+}
+
+void PaletteRequest::acknowledge() {
+  if (status_.kind == Kind::Unconfirmed) status_ = {};
+}
+
+}  // namespace corvel

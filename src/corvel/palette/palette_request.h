@@ -1,0 +1,76 @@
+// What the palette has asked a server for and still waits for, and the line that tells of it. Only
+// one request is under way at a time: until it is answered, the rows can be read and little else.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "corvel/backend/manage_request.h"
+#include "corvel/backend/pane_key.h"
+#include "corvel/backend/slot_id.h"
+
+namespace corvel {
+
+struct PaletteStatus {
+  enum class Kind : uint8_t { None, Progress, Notice, ListError, Unconfirmed };
+  Kind kind = Kind::None;
+  std::string text = {};
+  friend bool operator==(const PaletteStatus&, const PaletteStatus&) = default;
+};
+
+class PaletteRequest {
+ public:
+  struct Connecting {};
+  /// The list of sessions anew.
+  struct Refresh {};
+  /// A change of the session.
+  struct Operation {
+    ManageRequest request;
+  };
+  struct Open {
+    PaneKey pane;
+  };
+  /// A new terminal: one that wasn't there before.
+  struct Create {
+    std::string target;
+    std::string instance_uuid;
+    std::set<std::string> known_panes;
+  };
+  struct Detach {};
+  using Pending = std::variant<Connecting, Refresh, Operation, Open, Create, Detach>;
+
+  bool is_idle() const { return !pending_; }
+  /// Null where something else is pending, or nothing.
+  template <class P>
+  const P* pending() const {
+    return pending_ ? std::get_if<P>(&*pending_) : nullptr;
+  }
+  /// Whose answer is waited for.
+  SlotId server() const { return server_; }
+  /// Whether this terminal is what the user waits for.
+  bool awaits(const PaneKey& pane) const;
+  const PaletteStatus& status() const { return status_; }
+
+  /// In the place of whatever was pending.
+  void begin(Pending pending, SlotId server, std::string_view progress);
+  /// The answer is here. With nothing to tell, the line is empty.
+  void finish(PaletteStatus status = {});
+  /// Something went wrong. A list that is on its way still comes.
+  void fail(std::string text);
+  /// Nobody knows whether it was done.
+  void leave_unconfirmed(std::string_view detail);
+  /// Only where there is nothing more important to read.
+  void notice(std::string text);
+  /// The user has seen what isn't confirmed, and goes on.
+  void acknowledge();
+
+ private:
+  std::optional<Pending> pending_ = Connecting{};
+  SlotId server_ = SlotId::None;
+  PaletteStatus status_{PaletteStatus::Kind::Progress, "Подключение…"};
+};
+
+}  // namespace corvel

@@ -1,0 +1,183 @@
+#include "corvel/palette/session_list.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "corvel/palette/testing/sample_session.h"
+
+namespace corvel {
+namespace {
+
+PaneKey pane(std::string id) {
+  return {"local", "brain", std::move(id)};
+}
+
+SessionList list_of(std::string_view session, std::optional<PaneKey> active = {}) {
+  SessionList list;
+  list.show({.target = "local", .session = sample_session(session)}, std::move(active));
+  return list;
+}
+
+/// A line for each row, ">" before the selected one.
+std::string shown(const SessionList& list, bool with_details = false) {
+  std::string text;
+  for (size_t i = 0; i < list.rows().size(); ++i) {
+    const SessionRow& row = list.rows()[i];
+    text += list.selected() == i ? ">" : " ";
+    text += row.kind == SessionRow::Kind::Leaf  ? "  "
+            : row.kind == SessionRow::Kind::Tab ? " "
+                                                : "";
+    text += list.title(row);
+    if (with_details) text += " | " + list.detail(row);
+    text += "\n";
+  }
+  return text;
+}
+
+constexpr char work[] = "Проект[Сборка: make vim! | Логи: tail~] Игры[: bash]";
+
+TEST(SessionList, TellsWhatIsInEachGroup) {
+  SessionList list = list_of(work, pane("p1"));
+  list.set_server_label("Локально");
+  EXPECT_EQ(shown(list, true),
+            ">Проект | s1 · вкладки: 2 · панели: 3 · ждут: 1\n"
+            " Игры | s2 · панели: 1\n"
+            " Новая сессия | Текущая панель · Проект · s1 · /home/me\n"
+            " Отсоединиться | Процесс продолжит работу\n");
+  list.expand_all(true);
+  list.set_paused({.spaces = {"s2"}, .tabs = {"t1"}});
+  list.set_active(std::nullopt);
+  EXPECT_EQ(shown(list, true),
+            ">Проект | s1 · вкладки: 2 · панели: 3 · ждут: 1 · пауза: 1\n"
+            "  Сборка | t1 · панели: 2 · ждут: 1 · пауза: 1\n"
+            "   make | p1 · ‖ Пауза · Ожидание · /home/me\n"
+            "   vim | p2 · ‖ Пауза · ● · Ждёт ответа · /home/me\n"
+            "  Логи | t2 · панели: 1\n"
+            "   tail | p3 · Спит · /home/me\n"
+            " Игры | s2 · панели: 1 · пауза: 1\n"
+            "   bash | p4 · ‖ Пауза · Ожидание · /home/me\n"
+            " Новая сессия | Локально · Space Corvel\n");
+}
+
+TEST(SessionList, LeavesWhatMatchesTheFilter) {
+  struct Case {
+    const char* typed;
+    const char* rows;
+  };
+  const Case cases[] = {
+      {"ПРОЕ", " Проект\n  Сборка\n>  make\n   vim\n  Логи\n   tail\n"},
+      {"логи", " Проект\n  Логи\n>  tail\n"},
+      {"проект vi", " Проект\n  Сборка\n>  vim\n"},
+      {"bash p4", " Игры\n>  bash\n"},
+      {"bash 4", " Игры\n>  bash\n"},
+      {"new", ">Новая сессия\n"},
+      {"оТсо", ">Отсоединиться\n"},
+      {"nothing", ""},
+  };
+  for (const Case& c : cases) {
+    SessionList list = list_of(work, pane("p1"));
+    list.type(c.typed);
+    EXPECT_EQ(shown(list), c.rows) << c.typed;
+  }
+  SessionList list = list_of(work);
+  list.type("\tvi\x1bm");
+  EXPECT_EQ(list.filter(), "vim");
+  EXPECT_TRUE(list.detail(list.rows()[0]).contains("вкладки: 1 из 2 · панели: 1 из 3"));
+}
+
+TEST(SessionList, AnEmptiedFilterBringsTheSelectionBack) {
+  SessionList list = list_of(work);
+  list.move_selection(1);
+  const std::string before = shown(list);
+  EXPECT_TRUE(before.contains(">Игры"));
+  list.type("п");
+  list.type("р");
+  list.expand_selected(false);
+  list.expand_selected(false);
+  EXPECT_EQ(shown(list), " Проект\n> Сборка\n  Логи\n   tail\n")
+      << "closed while something is typed";
+  list.delete_char();
+  EXPECT_TRUE(shown(list).contains("vim")) << "but not for another filter";
+  list.delete_char();
+  EXPECT_EQ(shown(list), before);
+}
+
+TEST(SessionList, FavoritesComeFirstInTheirGroupsAndTheirGroupsToo) {
+  SessionList list = list_of("A[x: 1 2 | y: 3 4] B[: 5] C[z: 6 7]");
+  list.expand_all(true);
+  list.set_favorites({pane("p7"), pane("p4"), {"elsewhere", "brain", "p1"}});
+  EXPECT_EQ(shown(list),
+            ">A\n  y\n   4\n   3\n  x\n   1\n   2\n C\n  z\n   7\n   6\n B\n   5\n Новая сессия\n");
+  list.type("6");
+  EXPECT_EQ(shown(list), " C\n  z\n>  6\n");
+}
+
+TEST(SessionList, TheSelectionStopsAtTheEndsAndIsNotMovedByOthers) {
+  SessionList list = list_of("A[: a] B[: b] C[: c]");
+  list.move_selection(-1);
+  EXPECT_TRUE(shown(list).starts_with(">A"));
+  list.move_selection(10);
+  EXPECT_TRUE(shown(list).contains(">Новая"));
+  list.move_selection(-2);
+  EXPECT_TRUE(shown(list).contains(">B"));
+  list.show({.target = "local", .session = sample_session("A[: a] B[: b]", 2)}, {});
+  EXPECT_TRUE(shown(list).contains(">B"));
+
+  list.show({.target = "local", .session = sample_session("A[: a]", 3)}, {});
+  EXPECT_TRUE(list.is_cleared());
+  EXPECT_FALSE(shown(list).contains(">")) << "Enter must not hit what the user didn't choose";
+  list.show({.target = "local", .session = sample_session("A[: a] B[: b]", 4)}, {});
+  EXPECT_FALSE(list.selected());
+  list.move_selection(-1);
+  EXPECT_TRUE(shown(list).contains(">Новая"));
+}
+
+TEST(SessionList, RightGoesInAndLeftGoesOut) {
+  SessionList list = list_of(work);
+  std::string way;
+  auto go = [&](bool right) {
+    list.expand_selected(right);
+    way += list.title(list.rows()[*list.selected()]) + (right ? "> " : "< ");
+  };
+  for (int i = 0; i < 5; ++i) go(true);
+  EXPECT_EQ(way, "Проект> Сборка> Сборка> make> make> ");
+  way.clear();
+  for (int i = 0; i < 5; ++i) go(false);
+  EXPECT_EQ(way, "Сборка< Сборка< Проект< Проект< Проект< ");
+  EXPECT_FALSE(shown(list).contains("Сборка"));
+
+  SessionList games = list_of("Игры[1: bash]");
+  games.expand_selected(true);
+  games.expand_selected(true);
+  EXPECT_EQ(shown(games), " Игры\n>  bash\n Новая сессия\n");
+  games.expand_selected(false);
+  EXPECT_TRUE(shown(games).starts_with(">Игры")) << "the tab has no row";
+}
+
+TEST(SessionList, ShowsTheNamesOfAPaneUntilAskedAgain) {
+  SessionList list = list_of(work);
+  list.expand_all(true);
+  list.select_pane(pane("p2"));
+  ASSERT_TRUE(list.names());
+  EXPECT_EQ(list.names()->tab, "Сборка");
+  list.select_pane(pane("p2"));
+  EXPECT_FALSE(list.names());
+  list.select_pane(pane("p3"));
+  EXPECT_FALSE(list.names()) << "it sleeps";
+}
+
+TEST(SessionList, ABrainWithoutATreeHasItsPanes) {
+  SessionList list;
+  auto session = sample_session(work);
+  list.show({.target = "local", .panes = session->rows}, pane("p2"));
+  list.set_paused({.spaces = {}, .tabs = {"t1"}});
+  list.set_favorites({pane("p4")});
+  EXPECT_EQ(shown(list, true),
+            " bash | /home/me\n make | ‖ Пауза · /home/me\n>vim | ‖ Пауза · /home/me\n"
+            " Новая сессия | Сервер\n Отсоединиться | Процесс продолжит работу\n");
+  list.type("vim");
+  EXPECT_EQ(shown(list), ">vim\n");
+}
+
+}  // namespace
+}  // namespace corvel

@@ -1,0 +1,219 @@
+#include "corvel/palette/view/palette_view.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <charconv>
+#include <ranges>
+
+#include "corvel/palette/testing/sample_session.h"
+#include "corvel/palette/view/palette_keys.h"
+#include "vantor/elements/fake/shown_view.h"
+
+namespace corvel {
+namespace {
+
+constexpr SlotId here{1};
+
+/// A palette whose window carries out nothing, but notes what it was asked for.
+struct Client {
+  std::shared_ptr<Palette> palette = std::make_shared<Palette>();
+  PaletteViewMemory memory;
+  std::vector<size_t> effects;
+
+  explicit Client(std::string_view session) {
+    palette->set_source(here, "local", {});
+    palette->show_sessions({.target = "local", .session = sample_session(session)}, {}, "");
+  }
+  vantor::AnyElement render(vantor::Window& window, vantor::EntityContext<Client>& cx) {
+    auto act = [view = cx.weak()](PaletteAction action, vantor::Window&, vantor::App& app) {
+      (void)view.update(app, [&](Client& self, auto& cx) {
+        if (auto effect = self.palette->act(std::move(action)))
+          self.effects.push_back(effect->what.index());
+        cx.notify();
+      });
+    };
+    return palette_view(
+        {.palette = palette, .memory = memory, .insets = {12, 12, 36}, .on_action = act}, window,
+        cx.app());
+  }
+};
+
+class PaletteViewTest : public testing::Test {
+ protected:
+  vantor::ShownView<Client>& open(std::string_view session) {
+    shown.emplace(session);
+    shown->system->resize({940, 600});
+    return *shown;
+  }
+  /// Where the text stands; the last one of several.
+  std::optional<vantor::Point> find(std::string_view text) {
+    const std::string seen = shown->seen();
+    size_t at = seen.rfind(fmt::format(" {}\n", text));
+    if (at == std::string::npos) return std::nullopt;
+    const char* line = seen.data() + seen.rfind('\n', at) + 1 + std::string_view("text ").size();
+    vantor::Point place;
+    const char* comma = std::from_chars(line, seen.data() + at, place.x).ptr;
+    std::from_chars(comma + 1, seen.data() + at, place.y);
+    return place;
+  }
+  void click(std::string_view text, size_t clicks = 1) {
+    std::optional<vantor::Point> place = find(text);
+    ASSERT_TRUE(place) << text << " is missing in:\n" << shown->seen();
+    shown->click(*place + vantor::Point{2, -2}, clicks);
+  }
+  template <class F>
+  auto with_palette(F f) {
+    return shown->update([&](Client& self, auto& cx) {
+      cx.notify();
+      return f(*self.palette);
+    });
+  }
+  std::string selected() {
+    return with_palette([](Palette& palette) -> std::string {
+      const SessionList& list = palette.sessions();
+      return list.selected() ? list.title(list.rows()[*list.selected()]) : "";
+    });
+  }
+  std::vector<size_t> effects() {
+    return shown->update([](Client& self, auto&) { return std::exchange(self.effects, {}); });
+  }
+
+  std::optional<vantor::ShownView<Client>> shown;
+  static constexpr size_t send = 0;
+  static constexpr size_t set_favorite = 2;
+};
+
+TEST_F(PaletteViewTest, DoesWhatIsPressed) {
+  open("Проект[: make vim] Игры[: bash]");
+  click("Проект");
+  EXPECT_TRUE(find("vim"));
+  click("☆");  // of the last pane
+  EXPECT_EQ(effects(), std::vector{set_favorite});
+  EXPECT_EQ(selected(), "Проект") << "the star doesn't choose the row";
+  click("Имена · F2");
+  EXPECT_EQ(selected(), "vim");
+  EXPECT_TRUE(find("Рабочее пространство"));
+  click("make");
+  EXPECT_EQ(effects(), std::vector{send});
+  EXPECT_TRUE(find("Ожидаем ответ сервера…"));
+  click("vim");
+  EXPECT_TRUE(effects().empty()) << "one after the other";
+  click("Оформление");
+  EXPECT_FALSE(find("Плавно"));
+}
+
+TEST_F(PaletteViewTest, AFormTakesItsPlace) {
+  open("Проект[: make]");
+  click("Space", 1);  // the button below the list
+  EXPECT_TRUE(find("Имя…"));
+  EXPECT_FALSE(find("Проект"));
+  with_palette([](Palette& palette) { palette.type("a\nb"); });
+  EXPECT_TRUE(find("a\\nb"));
+  click("Создать Space");
+  EXPECT_TRUE(find("Ошибка: Введите имя без перевода строки и управляющих символов."));
+  click("Отмена");
+  EXPECT_TRUE(find("Проект"));
+  click("Оформление");
+  EXPECT_TRUE(find("Плавно"));
+}
+
+TEST_F(PaletteViewTest, AllOfItCanBeDoneWithKeys) {
+  open("Проект[Сборка: make vim] Игры[: bash]");
+  std::string effects;
+  auto press = [&](std::string_view keys) {
+    for (auto word : std::views::split(keys, ' ')) {
+      auto keystroke = vantor::Keystroke::parse(std::string_view(word)).value();
+      shown->update([&](Client& self, auto& cx) {
+        PaletteKeyUse use =
+            press_palette_key(*self.palette, self.memory, {.keystroke = keystroke}, {});
+        if (!use.is_taken && keystroke.key.size() == 1) self.palette->type(keystroke.key);
+        if (use.effect) effects += fmt::format("{} ", use.effect->what.index());
+        cx.notify();
+      });
+      shown->draw();
+    }
+  };
+  press("right right right right");
+  EXPECT_EQ(selected(), "make");
+  press("f2");
+  EXPECT_TRUE(find("Рабочее пространство"));
+  press("pagedown escape");
+  EXPECT_FALSE(find("Рабочее пространство"));
+  press("left left left left down m a x backspace");
+  EXPECT_EQ(selected(), "make");
+  press("backspace backspace");
+  EXPECT_EQ(selected(), "Игры");
+  press("tab enter n e w");
+  EXPECT_TRUE(find("new"));
+  press("escape");
+  EXPECT_FALSE(find("new"));
+  EXPECT_EQ(effects, "");
+  press("v enter");
+  EXPECT_EQ(effects, fmt::format("{} ", send));
+  press("escape");
+  EXPECT_EQ(effects, fmt::format("{} 6 ", send)) << "to the terminal";
+}
+
+std::string many() {
+  std::string text;
+  for (int i = 0; i < 60; ++i) text += fmt::format("Space-{}[: x{}] ", i, i);
+  return text;
+}
+
+TEST_F(PaletteViewTest, TheSelectedRowIsSeenAndOthersKeepTheirPlace) {
+  open(many());
+  shown->draw();
+  for (int i = 1; i < 60; ++i) {
+    with_palette([](Palette& palette) { palette.move_selection(1); });
+    ASSERT_TRUE(find(fmt::format("Space-{}", i)));
+  }
+  with_palette([](Palette& palette) { palette.move_selection(-30); });
+  ASSERT_TRUE(find("Space-29"));
+  const float place = find("Space-31")->y;
+  auto session = sample_session(many(), 2);
+  session->spaces.insert(session->spaces.begin(), {"new", "Новый", "", {}});
+  with_palette([&](Palette& palette) {
+    palette.show_sessions({.target = "local", .session = session}, {}, "");
+  });
+  EXPECT_EQ(find("Space-31")->y, place) << "another client has created a space above it";
+
+  with_palette([](Palette& palette) { palette.type("Space-5"); });
+  EXPECT_TRUE(find("Space-5"));
+  with_palette([](Palette& palette) {
+    while (!palette.sessions().filter().empty()) palette.delete_char();
+  });
+  EXPECT_EQ(find("Space-31")->y, place) << "where it was before anything was typed";
+  const size_t page =
+      shown->update([](Client& self, auto&) { return self.memory.rows_per_page(); });
+  EXPECT_GT(page, 5u);
+  EXPECT_LT(page, 15u);
+}
+
+TEST_F(PaletteViewTest, HasRoomForSomethingInEveryWindow) {
+  open("Проект[: make vim]");
+  for (float width : {360, 450, 700, 2000}) {
+    for (float height : {220, 260, 400, 1000}) {
+      shown->system->resize({width, height});
+      EXPECT_TRUE(find("Проект")) << width << " by " << height;
+    }
+  }
+}
+
+TEST_F(PaletteViewTest, NamesOfOthersBreakNothing) {
+  open("Проект[: make]");
+  auto session = sample_session("Проект[: make]", 2);
+  session->spaces[0].label = "a\x1b[31m\nb";
+  ProjectedRow& row = session->spaces[0].tabs[0].panes[0].row;
+  row.title = "first\nsecond" + std::string(1'000'000, 'x');
+  row.directory = std::string(1'000'000, 'y');
+  with_palette([&](Palette& palette) {
+    palette.show_sessions({.target = "local", .session = session}, {}, "");
+    palette.act(*palette.action_of(Button::ExpandAll));
+  });
+  EXPECT_TRUE(find("a\\u{1b}[31m\\nb"));
+  EXPECT_TRUE(find("first…"));
+}
+
+}  // namespace
+}  // namespace corvel

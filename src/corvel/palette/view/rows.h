@@ -1,0 +1,19 @@
+// The items of the list of sessions.
+#pragma once
+#include <cstddef>
+
+#include "corvel/palette/view/frame.h"
+
+namespace corvel {
+
+/// A space, a tab, a pane or a command of the only server.
+vantor::Div& session_row(const FrameRef& frame, size_t index, vantor::Window& window);
+/// A row of the list of several servers.
+vantor::Div& server_row(const FrameRef& frame, size_t index, vantor::Window& window);
+
+/// Above the rows.
+vantor::Div& message_line(const Material& material, const PaletteMessage& message);
+/// Below them: servers of the pool that aren't connected.
+vantor::Div& unavailable_servers(const PaletteFrame& frame);
+
+}  // namespace corvel

@@ -1,0 +1,149 @@
+#include "corvel/palette/view/view_memory.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace corvel {
+
+using vantor::Bounds;
+using vantor::ListOffset;
+
+const vantor::Entity<ScreenPreview>& PaletteViewMemory::preview(vantor::App& app) const {
+  if (!state_->preview) state_->preview = render_screen_preview(app);
+  return *state_->preview;
+}
+
+void PaletteViewMemory::reveal_setting(size_t row) const {
+  if (std::exchange(state_->setting, row) != row) state_->appearance.scroll_to_item(row);
+}
+
+size_t PaletteViewMemory::rows_per_page() const {
+  const vantor::ListState& rows = state_->rows;
+  const size_t first = rows.logical_scroll_top().item_ix;
+  size_t row = first;
+  while (row < rows.item_count()) {
+    std::optional<Bounds> bounds = rows.bounds_for_item(row);
+    if (!bounds || bounds->top() >= rows.viewport_bounds().bottom()) break;
+    ++row;
+  }
+  return std::max<size_t>(row - first, 2) - 1;
+}
+
+void PaletteViewMemory::reveal_submit(bool has_focus) const {
+  if (!std::exchange(state_->submits, has_focus) && has_focus) state_->form.scroll_to_bottom();
+}
+
+void PaletteViewMemory::scroll_form(bool down) const {
+  constexpr float overlap = 20;
+  const vantor::ScrollHandle& form = state_->form;
+  const float page = std::max(form.bounds().size.height - overlap, 1.0f);
+  vantor::Point offset = form.offset() + vantor::Point{0, down ? -page : page};
+  state_->form.set_offset(vantor::clamp_scroll(offset, form.max_offset()));
+}
+
+void PaletteViewMemory::follow_machines(size_t count, size_t shown) const {
+  vantor::ListState& machines = state_->machines;
+  if (machines.item_count() != count) machines.reset(count);
+  if (std::exchange(state_->machine, shown) == shown) return;
+  std::optional<Bounds> bounds = machines.bounds_for_item(shown);
+  const Bounds view = machines.viewport_bounds();
+  if (!bounds || bounds->top() < view.top() || bounds->bottom() > view.bottom())
+    machines.scroll_to({shown, 0});
+}
+
+// ---- The list of sessions ----
+
+std::optional<size_t> PaletteViewMemory::follow(Palette& palette, size_t lead, size_t tail,
+                                                float window_height) const {
+  State& state = *state_;
+  const bool has_servers = palette.servers().is_open();
+  const uint64_t generation =
+      has_servers ? palette.servers().generation() : palette.sessions().generation();
+  const size_t count = lead + palette.row_count() + tail;
+  if (generation != state.generation || has_servers != state.had_servers || lead != state.lead ||
+      count != state.rows.item_count())
+    keep_place(palette, lead, count);
+  state.generation = generation;
+  state.had_servers = has_servers;
+  state.lead = lead;
+
+  std::optional<size_t> wanted;
+  Palette::Scroll scroll = palette.take_scroll();
+  if (scroll == Palette::Scroll::ToTop) state.rows.scroll_to({});
+  if (scroll == Palette::Scroll::ToMemory) {
+    std::optional<size_t> row = palette.top ? palette.find_row(palette.top->row) : std::nullopt;
+    if (row) {
+      state.rows.scroll_to({lead + *row, palette.top->offset});
+    } else {
+      scroll = Palette::Scroll::ToSelection;
+    }
+  }
+  if (scroll == Palette::Scroll::ToSelection) {
+    wanted = palette.selected_row();
+    const bool has_names = !has_servers && palette.sessions().names();
+    if (wanted && has_names) {
+      state.rows.scroll_to({lead + *wanted, 0});  // they may need all the room there is
+    } else if (wanted) {
+      reveal(lead + *wanted, window_height);
+    }
+  }
+  note_edge(palette, lead);
+  return wanted;
+}
+
+void PaletteViewMemory::scroll_names(const Palette& palette, bool down) const {
+  std::optional<size_t> row = palette.selected_row();
+  if (!row) return;
+  const size_t item = state_->lead + *row;
+  vantor::ListState& rows = state_->rows;
+  const Bounds view = rows.viewport_bounds();
+  std::optional<Bounds> bounds = rows.bounds_for_item(item);
+  if (!bounds) return rows.scroll_to({item, 0});
+  const float hidden = std::max(bounds->size.height - view.size.height, 0.0f);
+  const float above = view.top() - bounds->top();
+  rows.scroll_to(
+      {item, std::clamp(above + (down ? view.size.height : -view.size.height), 0.0f, hidden)});
+}
+
+void PaletteViewMemory::keep_place(const Palette& palette, size_t lead, size_t count) const {
+  State& state = *state_;
+  ListOffset top = state.rows.logical_scroll_top();
+  state.rows.splice(0, state.rows.item_count(), count);
+  std::optional<size_t> row = state.edge ? palette.find_row(state.edge->key) : std::nullopt;
+  if (!row || top.item_ix < state.lead) return state.rows.scroll_to({});
+  // Somebody may have scrolled since that row was noted.
+  const size_t item = top.item_ix + lead + *row;
+  const size_t before = state.lead + state.edge->row;
+  state.rows.scroll_to({item > before ? item - before : 0, top.offset_in_item});
+}
+
+/// No further than it has to. Where nobody has measured the way there, the row asks for the rest of
+/// it by itself once it is made.
+void PaletteViewMemory::reveal(size_t item, float window_height) const {
+  constexpr float tallest_row = 60;
+  constexpr size_t context = 2;  // rows above one that comes from afar
+  vantor::ListState& rows = state_->rows;
+  const ListOffset top = rows.logical_scroll_top();
+  const Bounds view = rows.viewport_bounds();
+  const float height = view.is_empty() ? window_height / 2 : view.size.height;
+  if (item < top.item_ix) return rows.scroll_to({item, 0});
+  if (std::optional<Bounds> bounds = rows.bounds_for_item(item)) {
+    const float hidden = bounds->bottom() - view.bottom();
+    if (hidden > 0) rows.scroll_to({top.item_ix, top.offset_in_item + hidden});
+  } else if (static_cast<float>(item - top.item_ix) * tallest_row > height) {
+    rows.scroll_to({item - std::min(item, context), 0});
+  }
+}
+
+void PaletteViewMemory::note_edge(Palette& palette, size_t lead) const {
+  const ListOffset top = state_->rows.logical_scroll_top();
+  const size_t row = std::max(top.item_ix, lead) - lead;
+  state_->edge.reset();
+  if (row >= palette.row_count()) return;
+  state_->edge = {palette.row_key(row), row};
+  // What was found by typing is no place to come back to.
+  if (palette.sessions().words().empty())
+    palette.top = {state_->edge->key, top.item_ix < lead ? 0 : top.offset_in_item};
+}
+
+}  // namespace corvel

@@ -1,0 +1,81 @@
+// What the palette's view remembers from frame to frame: how far its lists are scrolled, and where
+// the caret is.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "corvel/palette/palette.h"
+#include "corvel/screen/screen_preview.h"
+#include "vantor/app/app.h"
+#include "vantor/elements/list.h"
+#include "vantor/elements/scroll_handle.h"
+#include "vantor/elements/text_field.h"
+
+namespace corvel {
+
+/// Copies share the state. A new palette gets a new one.
+class PaletteViewMemory {
+ public:
+  PaletteViewMemory() : state_(std::make_shared<State>()) {}
+
+  /// Where an input method opens.
+  const vantor::TextFieldLayout& field() const { return state_->field; }
+  const vantor::ListState& rows() const { return state_->rows; }
+  const vantor::ListState& machines() const { return state_->machines; }
+  const vantor::ScrollHandle& appearance() const { return state_->appearance; }
+  const vantor::ScrollHandle& form() const { return state_->form; }
+  /// The small terminal that shows what is chosen.
+  const vantor::Entity<ScreenPreview>& preview(vantor::App& app) const;
+
+  /// The row of the appearance page that the focus has come to can be seen.
+  void reveal_setting(size_t row) const;
+  /// How many rows Page Up and Page Down go.
+  size_t rows_per_page() const;
+  /// What ends a form stands below all that it says.
+  void reveal_submit(bool has_focus) const;
+  /// For Page Up and Page Down in a form.
+  void scroll_form(bool down) const;
+
+  /// `shown` is the item that has to be seen.
+  void follow_machines(size_t count, size_t shown) const;
+  /// By a page, within the selected row and the names below it.
+  void scroll_names(const Palette& palette, bool down) const;
+  /// Before the rows are drawn: the list has them all, `lead` items before them and `tail` behind,
+  /// and stands where the palette wants it. Gives the row that has to be seen, if any.
+  std::optional<size_t> follow(Palette& palette, size_t lead, size_t tail,
+                               float window_height) const;
+
+ private:
+  struct Edge {
+    AnyRowKey key;
+    size_t row = 0;
+  };
+  struct State {
+    vantor::TextFieldLayout field;
+    vantor::ListState rows{0, vantor::ListAlignment::Top, 200};
+    vantor::ListState machines{0, vantor::ListAlignment::Top, 100};
+    size_t machine = 0;
+    vantor::ScrollHandle appearance;
+    std::optional<size_t> setting;
+    vantor::ScrollHandle form;
+    bool submits = false;
+    std::optional<vantor::Entity<ScreenPreview>> preview;
+
+    // Of the rows as they were followed last.
+    uint64_t generation = 0;
+    bool had_servers = false;
+    size_t lead = 0;
+    /// A row that was at the upper edge: when others come and go, the list stays with it.
+    std::optional<Edge> edge;
+  };
+
+  void keep_place(const Palette& palette, size_t lead, size_t count) const;
+  void reveal(size_t item, float window_height) const;
+  void note_edge(Palette& palette, size_t lead) const;
+
+  std::shared_ptr<State> state_;
+};
+
+}  // namespace corvel
