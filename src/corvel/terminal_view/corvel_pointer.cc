@@ -78,4 +78,10 @@ void Corvel::on_wheel(const vantor::WheelScroll& wheel, Window&, Context& cx) {
   }
 }
 
+void Corvel::scroll_to_live_end(Context& cx) {
+  if (!shown_ || shown_.is_at_live_bottom()) return;
+  shown_->terminal().scroll_to_bottom();
+  sync_screen_from_terminal(ShownPane::Look::Always, cx);
+}
+
 }  // namespace corvel

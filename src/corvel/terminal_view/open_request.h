@@ -38,7 +38,9 @@ struct PaneStep {
 struct PaneWalk {
   int64_t steps = 0;
 };
-using InputItem = std::variant<TypedInput, PressedKey, PastedText, PaneStep, PaneWalk>;
+/// Pauses the tab that is shown, or resumes it.
+struct PauseToggle {};
+using InputItem = std::variant<TypedInput, PressedKey, PastedText, PaneStep, PaneWalk, PauseToggle>;
 
 /// At most one pane is waited for.
 class OpenRequest {

@@ -1,6 +1,6 @@
 #include "corvel/terminal_view/testing/desk.h"
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -18,7 +18,9 @@ using namespace std::chrono_literals;
 // ---- The worker ----
 
 Worker::Worker() {
-  brain.say_hello();
+  mux_proto::ServerHello hello = headless::ScriptedBrain::usual_hello();
+  hello.instance_uuid = "u";
+  brain.say_hello(hello);
   auto mirror = std::make_shared<headless::SessionMirror>();
   mirror->store(std::make_shared<headless::DecodedSnapshot>(headless::DecodedSnapshot{
       .panes = {std::make_shared<headless::PaneInfo>(headless::PaneInfo{.pane_id = "p1"})}}));
@@ -70,6 +72,12 @@ std::string Worker::asked() {
             return fmt::format("<walk {}>", what.step);
           if constexpr (std::is_same_v<C, FarCommand::Receipt>)
             return fmt::format("<seen {}>", what.stamp);
+          if constexpr (std::is_same_v<C, FarCommand::ResumeOrigin>)
+            return fmt::format("<pause {}>", what.request);
+          if constexpr (std::is_same_v<C, FarCommand::SetPaused>)
+            return fmt::format("<paused {}>", fmt::join(what.tab_ids, " "));
+          // Asked of every connection.
+          if constexpr (std::is_same_v<C, FarCommand::Refresh>) return "";
           return "<other>";
         },
         command->what);
@@ -107,6 +115,7 @@ Desk::Desk(std::optional<RememberedTerminal> remembered) {
   profile = take_start_locks(folder.path());
   install_appearance_and_keys(*app, folder.path());
   vantor::WindowOptions options{.bounds = vantor::WindowBounds{.bounds = {{0, 0}, {940, 600}}}};
+  adjust_main_window_options(options, *app);
   auto opened = open_window(*app, options, [&](vantor::Window& window, vantor::App& app) {
     return app.create_entity<Corvel>(window, Corvel::Start{.config_dir = folder.path(),
                                                            .profile = profile,
