@@ -6,6 +6,8 @@
 #include <chrono>
 #include <utility>
 
+#include "corvel/backend/pane_steps.h"
+
 namespace corvel {
 
 using base::Result;
@@ -307,18 +309,12 @@ void FarSession::open_warm_panes(const std::vector<std::string>& wanted) {
 
 // ---- Paused tabs ----
 
-static PanePlace place_of(const ProjectedRow& row) {
-  return {row.instance_uuid, row.space_id, row.tab_id, row.pane_id};
-}
-
 bool FarSession::is_paused(const ProjectedRow& row) const {
   return paused_.find_pane_tab(view_->brain()->key, place_of(row));
 }
 
 std::vector<PanePlace> FarSession::places() const {
-  std::vector<PanePlace> places;
-  for (const ProjectedRow& row : view_->rows()) places.push_back(place_of(row));
-  return places;
+  return places_of(view_->rows());
 }
 
 void FarSession::tell_paused(SessionEvent::PauseResult result, std::optional<uint64_t> request) {

@@ -4,6 +4,17 @@
 
 namespace corvel {
 
+PanePlace place_of(const ProjectedRow& row) {
+  return {row.instance_uuid, row.space_id, row.tab_id, row.pane_id};
+}
+
+std::vector<PanePlace> places_of(const std::vector<ProjectedRow>& rows) {
+  std::vector<PanePlace> places;
+  places.reserve(rows.size());
+  for (const ProjectedRow& row : rows) places.push_back(place_of(row));
+  return places;
+}
+
 size_t step_unpaused(const std::vector<bool>& paused, size_t current, int64_t step) {
   std::vector<size_t> candidates;
   for (size_t i = 0; i < paused.size(); ++i) {

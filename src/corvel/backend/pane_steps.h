@@ -5,7 +5,14 @@
 #include <optional>
 #include <vector>
 
+#include "corvel/backend/projected_session.h"
+#include "corvel/settings/paused_tabs.h"
+
 namespace corvel {
+
+/// As pauses know the pane. Good for as long as the row is.
+PanePlace place_of(const ProjectedRow& row);
+std::vector<PanePlace> places_of(const std::vector<ProjectedRow>& rows);
 
 /// Where so many steps lead from the pane at `current`: forwards, or backwards, and round. From
 /// a paused pane the first step goes to the next one that isn't. Where all are paused nobody

@@ -141,32 +141,35 @@ void CornerBadge::State::listen(Window& window) {
 
 CornerBadge::CornerBadge() : state_(std::make_shared<State>()) {}
 
-vantor::Div& CornerBadge::render(const Material& material, bool may_show,
-                                 const Window& window) const {
-  auto& layer = vantor::div().absolute().inset(0);
-  if (!may_show) {
-    state_->look = Look::Hidden;
-    state_->press.reset();
-    state_->arming = {};
-    return layer;
-  }
-  auto listen = [state = state_](const Bounds&, Window& window, App&) { state->listen(window); };
-  layer.child(vantor::canvas(listen).size_full());
-  if (state_->look == Look::Hidden) return layer;
+void CornerBadge::hide() const {
+  state_->look = Look::Hidden;
+  state_->press.reset();
+  state_->arming = {};
+}
+
+vantor::AnyElement CornerBadge::render(const Material& material,
+                                       const vantor::Window& window) const {
+  auto& listener = vantor::canvas([state = state_](const Bounds&, Window& window, App&) {
+                     state->listen(window);
+                   })
+                       .absolute()
+                       .inset(0);
+  if (state_->look == Look::Hidden) return listener;
 
   const Bounds box = zone_of(window).box;
   auto paint = [look = state_->look, material](const Bounds& bounds, Window& window, App&) {
     paint_badge(bounds, look, material, window);
   };
-  return layer.child(vantor::div()
-                         .absolute()
-                         .left(box.left())
-                         .top(box.top())
-                         .w(box.size.width)
-                         .h(box.size.height)
-                         .occlude()
-                         .cursor(vantor::CursorStyle::Arrow)
-                         .child(vantor::canvas(paint).size_full()));
+  return vantor::div().absolute().inset(0).child(listener).child(
+      vantor::div()
+          .absolute()
+          .left(box.left())
+          .top(box.top())
+          .w(box.size.width)
+          .h(box.size.height)
+          .occlude()
+          .cursor(vantor::CursorStyle::Arrow)
+          .child(vantor::canvas(paint).size_full()));
 }
 
 }  // namespace corvel

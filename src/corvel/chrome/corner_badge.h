@@ -13,9 +13,10 @@ class CornerBadge {
  public:
   CornerBadge();
 
-  /// A layer as large as the window. `may_show` is false while something lies in front of the
-  /// window's content.
-  vantor::Div& render(const Material& material, bool may_show, const vantor::Window& window) const;
+  /// A layer as large as the window.
+  vantor::AnyElement render(const Material& material, const vantor::Window& window) const;
+  /// In place of that, while something lies in front of the window's content.
+  void hide() const;
 
  private:
   struct State;

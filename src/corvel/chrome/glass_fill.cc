@@ -319,11 +319,13 @@ void paint_bands(const Bounds& bounds, const Bounds& inner, const SheetInsets& i
 void paint_glass_fill(const Bounds& bounds, const SheetInsets& insets, const Material& material,
                       const std::optional<GlassTint>& tint, vantor::Window& window) {
   const Bounds inner = inner_bounds(bounds, insets);
-  if (!material.glass || material.solid || !tint || inner.is_empty())
-    return paint_bands(bounds, inner, insets, material, tint, window);
   window.scene().push_layer();
-  GlassPainter(bounds, inner, material, *tint, window)
-      .paint(total_less(insets.side, insets.top), total_less(insets.side, insets.bottom));
+  if (!material.glass || material.solid || !tint || inner.is_empty()) {
+    paint_bands(bounds, inner, insets, material, tint, window);
+  } else {
+    GlassPainter(bounds, inner, material, *tint, window)
+        .paint(total_less(insets.side, insets.top), total_less(insets.side, insets.bottom));
+  }
   window.scene().pop_layer();
 }
 

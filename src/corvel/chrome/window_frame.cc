@@ -53,38 +53,31 @@ void paint_top_sheen(const Material& material, const Bounds& bounds, Window& win
   window.insert_quad(vantor::fill({start, {length, 1 / scale}}, material.sheen()));
 }
 
+/// Four thin lines: a box as large as the window would cost the graphics device all its pixels.
 void paint_window_outline(const Material& material, const Bounds& bounds, Window& window) {
-  window.insert_quad({.bounds = bounds,
-                      .border_widths = vantor::Edges::all(1 / window.scale_factor()),
-                      .border_color = material.muted_text()});
+  const float pixel = 1 / window.scale_factor();
+  const auto [width, height] = bounds.size;
+  for (const Bounds& line : {Bounds{bounds.origin, {width, pixel}},
+                             Bounds{{bounds.left(), bounds.bottom() - pixel}, {width, pixel}},
+                             Bounds{bounds.origin, {pixel, height}},
+                             Bounds{{bounds.right() - pixel, bounds.top()}, {pixel, height}}})
+    window.insert_quad(vantor::fill(line, material.muted_text()));
 }
 
 /// The bar in the middle of the upper edge, by which the window is moved.
-void paint_indicator(const Material& material, const Bounds& bounds, Window& window) {
+void paint_indicator(const Material& material, const Bounds& window_bounds, Window& window) {
   if (!window.caption_state) return;
+  const vantor::Size size{std::min(window_bounds.size.width, 120.0f), 8};
+  const Bounds bounds{{window_bounds.center().x - size.width / 2, window_bounds.top()}, size};
   window.caption_state->hover(bounds);
   const float scale = window.scale_factor();
-  const float width = std::min(bounds.size.width, 36.0f);
+  const float width = std::min(size.width, 36.0f);
   const float thickness = snap(3, scale);
   window.insert_quad({.bounds = {{snap(bounds.center().x - width / 2, scale),
                                   bounds.bottom() - snap(2, scale) - thickness},
                                  {width, thickness}},
                       .corner_radii = vantor::Corners::all(thickness / 2),
                       .background = material.muted_text()});
-}
-
-Div& render_indicator(const Material& material) {
-  auto& bar = vantor::canvas([material](const Bounds& bounds, Window& window, App&) {
-    paint_indicator(material, bounds, window);
-  });
-  return div()
-      .absolute()
-      .left(0)
-      .right(0)
-      .top(0)
-      .row()
-      .justify_content(vantor::AlignContent::Center)
-      .child(bar.w(120).h(8));
 }
 
 // ---- The title panel ----
@@ -186,33 +179,31 @@ Div& window_frame(Shelf& shelf, const FrameOptions& options, const vantor::AnyEl
                                                                               Window& window) {
     paint_glass_fill(bounds, insets, material, tint, window);
   };
-  auto listen = [shelf](const Bounds&, Window& window) { shelf.listen_to_pointer(window); };
+  const bool draws_caption = shelf.caption().mode == vantor::CaptionMode::Drawn;
+  const bool has_indicator = shelf.is_tall() && draws_caption && !shelf.is_shown();
+  const bool has_border =
+      window.caption_state ? window.platform_window->frame_border_visible() : !draws_caption;
+  // One element for all of it, because it is part of every frame.
+  auto edges = [=](const Bounds& bounds, Window& window) {
+    shelf.listen_to_pointer(window);
+    window.scene().push_layer();
+    if (has_indicator) paint_indicator(material, bounds, window);
+    paint_top_sheen(material, bounds, window);
+    if (!has_border) paint_window_outline(material, bounds, window);
+    window.scene().pop_layer();
+  };
   Div& frame = div()
                    .size_full()
                    .relative()
                    .overflow_hidden()
                    .child(overlay(glass))
-                   .child(div().size_full().relative().child(content))
-                   .child(overlay(listen));
-  const bool draws_caption = shelf.caption().mode == vantor::CaptionMode::Drawn;
-  if (shelf.is_shown()) {
-    frame.child(render_panel(shelf, options.title, material, window));
-  } else if (shelf.is_tall() && draws_caption) {
-    frame.child(render_indicator(material));
-  }
-  if (shelf.is_tall())
-    frame.child(shelf.corner_badge().render(
-        material, draws_caption && !shelf.is_shown() && !options.is_covered, window));
-
-  frame.child(overlay([material](const Bounds& bounds, Window& window) {
-    paint_top_sheen(material, bounds, window);
-  }));
-  const bool has_border =
-      window.caption_state ? window.platform_window->frame_border_visible() : !draws_caption;
-  if (!has_border) {
-    frame.child(overlay([material](const Bounds& bounds, Window& window) {
-      paint_window_outline(material, bounds, window);
-    }));
+                   .child(content)
+                   .child(overlay(edges));
+  if (shelf.is_shown()) frame.child(render_panel(shelf, options.title, material, window));
+  if (has_indicator && !options.is_covered) {
+    frame.child(shelf.corner_badge().render(material, window));
+  } else {
+    shelf.corner_badge().hide();
   }
   return frame;
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "corvel/appearance/appearance_menu.h"
+#include "corvel/chrome/window_frame.h"
 #include "corvel/main_window/main_window.h"
 #include "corvel/profile/warn.h"
 #include "corvel/settings/caret_settings.h"
@@ -54,15 +55,16 @@ vantor::WindowOptions main_window_options(const App& app, const LaunchOptions& o
     size.width = std::min(size.width, display->bounds.size.width);
     size.height = std::min(size.height, display->bounds.size.height);
   }
-  return {
+  vantor::WindowOptions window{
       .bounds = vantor::WindowBounds{.bounds = app.centered_window_bounds({}, size)},
       .titlebar = vantor::TitlebarOptions{.title = "ondrel-corvel"},
       .focus = options.in_front,
-      .background = vantor::WindowBackground::MicaAlt,
       .appearance = window_appearance_from_settings(app),
       .app_id = "ondrel-corvel",
       .min_size = vantor::Size{360, 220},
   };
+  adjust_main_window_options(window, app);
+  return window;
 }
 
 }  // namespace

@@ -39,6 +39,9 @@ struct ScreenViewState {
     return selection || hovered_link || (identity_ && identity_->display_offset != 0);
   }
 
+  /// Lines between what is seen and the terminal's live end.
+  int scrollback() const { return identity_ ? identity_->display_offset : 0; }
+
   /// Returns whether there was one.
   bool clear_selection();
   /// Marks what can be opened under the pointer. Returns whether it's another item than before.

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/json/record.h"
 #include "base/trim.h"
@@ -95,10 +96,22 @@ Result<PausedRegistry> load_paused(const std::string& config_dir) {
   return PausedRegistry{std::move(file->spaces), std::move(file->tabs)};
 }
 
-Result<> save_paused(const std::string& config_dir, const PausedRegistry& paused,
-                     const platform::Clock& clock) {
-  if (paused.empty() && !exists(path_in(config_dir))) return {};
+template <class Key>
+static void take_change(std::set<Key>& keys, const std::set<Key>& before,
+                        const std::set<Key>& now) {
+  std::erase_if(keys, [&](const Key& key) { return before.contains(key) && !now.contains(key); });
+  std::ranges::set_difference(now, before, std::inserter(keys, keys.end()));
+}
+
+Result<> save_paused(const std::string& config_dir, const PausedRegistry& before,
+                     const PausedRegistry& now, const platform::Clock& clock) {
+  if (now == before || (now.empty() && !exists(path_in(config_dir)))) return {};
   platform::File held = TRY(lock(config_dir, clock));
+  const PausedRegistry saved = TRY(load_paused(config_dir));
+  PausedRegistry paused = saved;
+  take_change(paused.spaces, before.spaces, now.spaces);
+  take_change(paused.tabs, before.tabs, now.tabs);
+  if (paused == saved) return {};
   return write_paused_file(config_dir, paused);
 }
 

@@ -12,9 +12,12 @@ namespace corvel {
 /// An empty registry when there is no file.
 base::Result<PausedRegistry> load_paused(const std::string& config_dir);
 
-// The others wait up to 75 ms for another writer.
+// The others wait up to 75 ms for another writer, and never write over a file that can't be read.
 
-base::Result<> save_paused(const std::string& config_dir, const PausedRegistry& paused,
+/// Saves what was paused and resumed from `before` to `now`. Whatever else the file has, and other
+/// clients have put there meanwhile, stays.
+base::Result<> save_paused(const std::string& config_dir, const PausedRegistry& before,
+                           const PausedRegistry& now,
                            const platform::Clock& clock = platform::system_clock());
 
 // What belongs to a server that the user removed goes from the file; a running

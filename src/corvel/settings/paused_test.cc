@@ -3,6 +3,7 @@
 
 #include <filesystem>
 
+#include "corvel/profile/profile_file.h"
 #include "corvel/settings/paused_file.h"
 #include "corvel/settings/paused_tabs.h"
 #include "testing/temp_folder.h"
@@ -86,11 +87,12 @@ class PausedFileTest : public testing::Test {
 };
 
 TEST_F(PausedFileTest, IsWrittenOnceSomethingWasPaused) {
-  EXPECT_TRUE(save_paused(folder_.path(), {}));
+  EXPECT_TRUE(save_paused(folder_.path(), {}, {}));
+  EXPECT_TRUE(save_paused(folder_.path(), {.tabs = {{"local", "u", "t"}}}, {}));
   EXPECT_TRUE(std::filesystem::is_empty(folder_.path()));
 
   PausedRegistry paused{.spaces = {{"local", "u", "s"}}, .tabs = {{"far_ssh:r", "u", "t"}}};
-  ASSERT_TRUE(save_paused(folder_.path(), paused));
+  ASSERT_TRUE(save_paused(folder_.path(), {}, paused));
   EXPECT_EQ(read_file(path_), R"({
   "version": 1,
   "spaces": [
@@ -109,8 +111,40 @@ TEST_F(PausedFileTest, IsWrittenOnceSomethingWasPaused) {
   ]
 })");
   EXPECT_EQ(load_paused(folder_.path()), paused);
-  ASSERT_TRUE(save_paused(folder_.path(), {}));
+  ASSERT_TRUE(save_paused(folder_.path(), paused, {}));
   EXPECT_EQ(read_file(path_), "{\n  \"version\": 1,\n  \"spaces\": [],\n  \"tabs\": []\n}");
+}
+
+TEST_F(PausedFileTest, TwoClientsThatPauseInTurnsKeepEverything) {
+  const PausedRegistry start{.tabs = {{"local", "u", "both"}, {"far_wss:gone", "u", "t"}}};
+  ASSERT_TRUE(save_paused(folder_.path(), {}, start));
+  PausedRegistry one = start, other = start;
+  auto change = [&](PausedRegistry& client, auto act) {
+    PausedRegistry before = client;
+    act(client);
+    return save_paused(folder_.path(), before, client).has_value();
+  };
+  EXPECT_TRUE(change(one, [](auto& client) { client.pause_tab("local", "u", "one"); }));
+  EXPECT_TRUE(forget_server_paused(folder_.path(), "gone"));
+  EXPECT_TRUE(change(other, [](auto& client) { client.pause_tab("local", "u", "other"); }));
+  EXPECT_TRUE(change(one, [](auto& client) { client.resume_tab("local", "u", "", "both", {}); }));
+  EXPECT_EQ(load_paused(folder_.path())->tabs,
+            std::set<PausedTabKey>({{"local", "u", "one"}, {"local", "u", "other"}}));
+}
+
+TEST_F(PausedFileTest, IsNotOverwrittenWhereItCannotBeReadOrSomebodyElseWrites) {
+  const PausedRegistry paused{.tabs = {{"local", "u", "t"}}};
+  write_file(path_, "{broken");
+  EXPECT_FALSE(save_paused(folder_.path(), {}, paused));
+  EXPECT_FALSE(save_paused(folder_.path(), paused, {}));
+  EXPECT_EQ(read_file(path_), "{broken");
+
+  std::filesystem::remove(path_);
+  platform::File held = lock_settings(folder_ / "paused-v1.lock").value();
+  auto saved = save_paused(folder_.path(), {}, paused);
+  ASSERT_FALSE(saved);
+  EXPECT_EQ(saved.error().kind, base::ErrorKind::WouldBlock);
+  EXPECT_FALSE(std::filesystem::exists(path_));
 }
 
 TEST_F(PausedFileTest, OnlyTheExactRecordIsRead) {
@@ -146,7 +180,7 @@ TEST_F(PausedFileTest, ForgetsAServerWithThePlacesBehindIt) {
                                  {"far_wss:r1", "u", "t"},
                                  {"fleet:far_ssh:r1/x", "u", "t"},
                                  {"fleet:far_wss:r1/x", "u", "t"}}};
-  ASSERT_TRUE(save_paused(folder_.path(), paused));
+  ASSERT_TRUE(save_paused(folder_.path(), {}, paused));
   ASSERT_TRUE(forget_ssh_route_paused(folder_.path(), "r1"));
   ASSERT_TRUE(forget_server_paused(folder_.path(), "r1"));
   EXPECT_EQ(load_paused(folder_.path())->tabs, std::set<PausedTabKey>({{"far_ssh:r10", "u", "t"}}));

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "corvel/settings/followed_settings.h"
 #include "platform/os/disk.h"
 #include "testing/temp_folder.h"
 
@@ -97,6 +98,30 @@ TEST_F(SessionSettingsTest, ABusyLockIsGivenUp) {
   ASSERT_FALSE(settings);
   EXPECT_EQ(settings.error().kind, base::ErrorKind::WouldBlock);
   EXPECT_FALSE(std::filesystem::exists(path_));
+}
+
+TEST_F(SessionSettingsTest, AWindowFollowsTheFile) {
+  FollowedSettings window(folder_.path());
+  auto changes = window.take_changes();
+  auto sees = [&](size_t favorites) {
+    while (window.now().favorites.size() != favorites) {
+      if (!changes.recv_until(base::Instant::clock::now() + std::chrono::seconds(10))) return false;
+      window.reload();
+    }
+    return true;
+  };
+  EXPECT_EQ(update(pane_, Favorite::Add), "done");
+  EXPECT_TRUE(sees(1));
+  EXPECT_FALSE(window.reload()) << "nothing is different";
+
+  write_file(path_, "{");
+  EXPECT_TRUE(window.reload());
+  EXPECT_TRUE(window.error()->starts_with("Не удалось прочитать настройки сессий: ")) << "and why";
+  EXPECT_EQ(window.now().favorites.size(), 1u);
+  std::filesystem::remove(path_);
+  EXPECT_TRUE(sees(0));
+  EXPECT_FALSE(window.error());
+  EXPECT_FALSE(FollowedSettings({}).take_changes());
 }
 
 }  // namespace

@@ -72,8 +72,8 @@ void Connections::fail(PaneSlot& slot, std::string text) {
 
 // ---- Commands ----
 
-Connections::Sent Connections::send(FarCommand&& command) const {
-  const SlotState::Connected* session = current().connected();
+Connections::Sent Connections::send_to(const PaneSlot& slot, FarCommand&& command) {
+  const SlotState::Connected* session = slot.connected();
   if (!session || session->brain->connection->is_lost()) return Sent::NotConnected;
   bool is_taken = session->commands.try_send(std::move(command)) == base::ChannelStatus::Done;
   return is_taken ? Sent::Yes : Sent::Refused;

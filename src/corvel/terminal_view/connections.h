@@ -3,6 +3,7 @@
 #pragma once
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "base/result.h"
 #include "corvel/backend/worker_event.h"
@@ -16,6 +17,7 @@ class Connections {
   /// it is the brain of this machine.
   Connections(std::optional<std::string> config_dir, const std::optional<SourceKind>& first);
 
+  const PaneSlots& slots() const { return slots_; }
   PaneSlot& current() const { return *slots_.find(current_); }
   bool is_current(const PaneSlot& slot) const { return slot.id == current_; }
   /// Null where there is none.
@@ -41,7 +43,8 @@ class Connections {
     Refused,       // its worker has gone without a word
   };
   /// Asks the current connection's session. What isn't sent is left as it was.
-  Sent send(FarCommand&& command) const;
+  Sent send(FarCommand&& command) const { return send_to(current(), std::move(command)); }
+  static Sent send_to(const PaneSlot& slot, FarCommand&& command);
 
  private:
   const std::optional<std::string> config_dir_;

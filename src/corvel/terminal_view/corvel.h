@@ -7,6 +7,8 @@
 //   terminal_memory.h    the terminal that the next start comes back to
 //   open_request.h       what is typed while another pane is on its way
 //   openable_items.h     links and files on the screen
+//   pauses.h             the tabs that the user has paused
+//   notices.h            short texts for the user
 //   layer.h              what lies in front of the terminal, and has keys, text and pointer
 //
 // How they play together:
@@ -19,6 +21,8 @@
 //   corvel_links.cc        opening links and files
 //   corvel_jump.cc         finding a pane by typing
 //   corvel_questions.cc    asking the user
+//   corvel_pause.cc        pausing tabs
+//   corvel_status.cc       the status bar
 //   corvel_render.cc       what is seen
 //
 // Main thread only.
@@ -36,18 +40,23 @@
 #include "corvel/backend/session_event.h"
 #include "corvel/backend/worker_event.h"
 #include "corvel/backend/worker_handle.h"
+#include "corvel/chrome/window_frame.h"
 #include "corvel/profile/profile_state.h"
 #include "corvel/screen/bench_recorder.h"
 #include "corvel/screen/cell_metrics.h"
 #include "corvel/screen/key_match.h"
 #include "corvel/screen/selection.h"
 #include "corvel/screen/wheel.h"
+#include "corvel/settings/followed_settings.h"
+#include "corvel/status_bar/view/status_bar_view.h"
 #include "corvel/terminal_view/composition.h"
 #include "corvel/terminal_view/connections.h"
 #include "corvel/terminal_view/jump_layer.h"
 #include "corvel/terminal_view/message_layer.h"
+#include "corvel/terminal_view/notices.h"
 #include "corvel/terminal_view/open_request.h"
 #include "corvel/terminal_view/openable_items.h"
+#include "corvel/terminal_view/pauses.h"
 #include "corvel/terminal_view/shown_pane.h"
 #include "corvel/terminal_view/terminal_memory.h"
 #include "vantor/window/text_target.h"
@@ -102,6 +111,13 @@ class Corvel {
   /// command is then left as it was.
   bool send(FarCommand&& command, Context& cx);
 
+  /// Of the pane's tab, in the connection that is shown.
+  bool is_paused(const ProjectedRow& pane) const;
+  /// With the favourite panes.
+  const SessionSettings& session_settings() const { return settings_.now(); }
+  /// In the status bar, for two seconds.
+  void flash_notice(std::string text, Context& cx);
+
   /// Takes the place of the terminal, and ends what was under way there.
   void show_message(std::string text, Context& cx);
   /// Also says that something typed may be lost, if it would be.
@@ -113,8 +129,7 @@ class Corvel {
 
   /// Takes the place of the one that is shown, once it is there.
   void open_pane(std::string pane_id, Context& cx);
-  /// No tab can be paused yet.
-  bool is_paused(const JumpEntry&) const { return false; }
+  bool is_paused(const JumpEntry& entry) const;
   /// What an input method is still composing.
   const std::string& composed_text() const { return composition_.text(); }
   /// The text that this key pastes, which may be none at all. Nothing for every other key.
@@ -163,6 +178,8 @@ class Corvel {
   void apply(SessionEvent::FocusNextWaiting& none, Window& window, Context& cx);
   void apply(SessionEvent::FocusWaitingPane& settled, Window& window, Context& cx);
   void apply(SessionEvent::ShowError& error, Window& window, Context& cx);
+  void apply(SessionEvent::PauseToggled& toggled, Window& window, Context& cx);
+  void apply(SessionEvent::SessionSnapshot& snapshot, Window& window, Context& cx);
   /// The list itself has no place yet.
   void apply(SessionEvent::SessionsListed& listed, Window& window, Context& cx);
   void apply(SessionEvent::JumpListChanged& changed, Window& window, Context& cx);
@@ -170,10 +187,6 @@ class Corvel {
 
   // Answers to what this view doesn't ask for yet. Whoever asks takes the line away.
 
-  // Pausing a tab.
-  void apply(SessionEvent::PauseToggled&, Window&, Context&) {}
-  // All sessions, for whoever sends FarCommand::Refresh.
-  void apply(SessionEvent::SessionSnapshot&, Window&, Context&) {}
   // Changing the session's tree.
   void apply(SessionEvent::TreeFormDone&, Window&, Context&) {}
 
@@ -182,6 +195,8 @@ class Corvel {
   bool accepts(const ActivePane& pane, std::optional<uint64_t> request) const;
   void attach_to_pane(ActivePane pane, Window& window, Context& cx);
   void stay_in_pane(std::optional<uint64_t> request, Context& cx);
+  /// The user was to be taken to a pane that waits for them, and reads why not.
+  void give_up_search(uint64_t request, std::string notice, Window& window, Context& cx);
   void sync_screen_from_terminal(ShownPane::Look when, Context& cx);
   void claim_size();
   void close_layers();
@@ -217,6 +232,17 @@ class Corvel {
   void keep_for_return(InputItem item, Context& cx);
   void activation_changed(Window& window, Context& cx);
 
+  // ---- Pauses, and the brain's session as a whole ----
+
+  void follow_session(const PaneSlot& slot);
+  void toggle_pause(const vantor::KeyPress& press, Window& window, Context& cx);
+  /// Whoever types in a paused tab wants it back.
+  void resume_before_input(Context& cx);
+  void resume_all_tabs(Context& cx);
+  void tell_pauses(const PaneSlot& slot);
+  /// After pauses or panes have changed.
+  void note_pauses(Context& cx);
+
   // ---- The pointer ----
 
   void on_press(const vantor::ButtonPress& press, Window& window, Context& cx);
@@ -248,9 +274,22 @@ class Corvel {
   void ask(vantor::PromptRequest question, Answered answered, Window& window, Context& cx);
   void ask_about_link(OpenItem pressed, AskAboutLink question, Window& window, Context& cx);
 
+  void scroll_to_live_end(Context& cx);
+
+  // ---- The status bar ----
+
+  static vantor::Entity<StatusBar> make_status_bar(Context& cx);
+  vantor::AnyElement render_status_bar(Window& window, Context& cx);
+  void gather_status(const Window& window, Context& cx);
+  void on_status_click(StatusChipAction action, Window& window, Context& cx);
+  /// On to a pane that waits for the user.
+  void answer_calls(Context& cx);
+
   // ---- Rendering ----
 
+  void follow_settings(Window& window, Context& cx);
   void name_window(Window& window);
+  FrameOptions frame_options(const Window& window) const;
   void size_grid(Window& window, Context& cx);
   void render_terminal(vantor::Div& root, Window& window, Context& cx);
   void listen_to_pointer(vantor::Div& root, Context& cx);
@@ -274,6 +313,18 @@ class Corvel {
   vantor::TaskHandle<void> resume_deadline_;
   /// A message that waits for an answer from the disk.
   vantor::TaskHandle<void> exit_saved_;
+
+  Pauses pauses_;
+  /// Of the last pause that was asked for.
+  std::optional<uint64_t> pause_request_;
+  FollowedSettings settings_;
+  vantor::TaskHandle<void> settings_changes_;
+
+  // The window's frame.
+  Shelf shelf_{true};
+  Notices notices_;
+  StatusFacts status_;
+  const vantor::Entity<StatusBar> status_bar_;
 
   // Layers.
   MessageLayer message_;

@@ -58,6 +58,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
     return fail_resume(cx);
   base::Receiver<SessionEvent> events = connections_.attach(slot, std::move(attached));
   slot.session_events = relay_events(slot, std::move(events), &Corvel::on_event, window, cx);
+  follow_session(slot);
   if (!is_current) return;
   if (message_.is_waiting() && !memory_.is_awaiting()) message_.close();
   if (request_.awaits_new_terminal()) send({FarCommand::Attach{}}, cx);
@@ -106,7 +107,7 @@ void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Contex
 
 void Corvel::apply(SessionEvent::PaneMetaChanged& changed, Window&, Context& cx) {
   if (!shown_ || shown_->key() != changed.pane || shown_->meta == changed.meta) return;
-  shown_->meta = changed.meta;
+  shown_->meta = connections_.current().calls = changed.meta;
   cx.notify();
 }
 
@@ -119,12 +120,18 @@ void Corvel::apply(SessionEvent::PaneFailed& failed, Window&, Context& cx) {
   if (request_.matches(failed.request)) show_message(std::move(failed.text), cx);
 }
 
-void Corvel::apply(SessionEvent::FocusNextWaiting& none, Window&, Context& cx) {
-  stay_in_pane(none.request, cx);
+void Corvel::apply(SessionEvent::FocusNextWaiting& none, Window& window, Context& cx) {
+  give_up_search(none.request, "Других ожидающих панелей нет", window, cx);
 }
 
-void Corvel::apply(SessionEvent::FocusWaitingPane& settled, Window&, Context& cx) {
-  stay_in_pane(settled.request, cx);
+void Corvel::apply(SessionEvent::FocusWaitingPane& settled, Window& window, Context& cx) {
+  give_up_search(settled.request, "Панель больше не ждёт ответа", window, cx);
+}
+
+void Corvel::give_up_search(uint64_t request, std::string notice, Window& window, Context& cx) {
+  if (!request_.matches(request)) return;
+  if (!front() && window.is_focused(focus_)) flash_notice(std::move(notice), cx);
+  stay_in_pane(request, cx);
 }
 
 /// No other pane was to be opened after all.

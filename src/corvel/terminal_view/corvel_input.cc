@@ -38,6 +38,7 @@ bool is_pane_switch(const Keystroke& keystroke, const vantor::PlatformKey&) {
 // ---- Keys ----
 
 void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context& cx) {
+  if (shelf_.handle_key(press, window)) return cx.app().stop_propagation();
   if (Layer* layer = front()) {
     Layer::KeyUse use = layer->press(press, *this, window, cx);
     if (use == Layer::KeyUse::Done) cx.app().stop_propagation();
@@ -86,7 +87,7 @@ bool Corvel::handle_shortcut(const vantor::KeyPress& press, Window& window, Cont
       {is_ctrl_shift_c, &Corvel::copy_selection},
       {is_ctrl_shift_o, &Corvel::find_pane},
       // Pausing a tab.
-      {is_ctrl_shift_s, nullptr},
+      {is_ctrl_shift_s, &Corvel::toggle_pause},
       // The sessions and settings.
       {is_comma_key, nullptr},
   };
@@ -167,18 +168,19 @@ void Corvel::carry_out(InputItem item, Context& cx) {
     send({FarCommand::SwitchSession{walk->steps, request_.begin(), shown_->key(), {}}}, cx);
   } else if (std::holds_alternative<PaneSearch>(item)) {
     open_jump_list(cx);
+  } else if (std::holds_alternative<PauseToggle>(item)) {
+    pause_request_ = request_.begin();
+    send({FarCommand::ResumeOrigin{*pause_request_, shown_->key()}}, cx);
   }
 }
 
 void Corvel::type_into_pane(std::string bytes, Context& cx) {
   if (bytes.empty()) return;
   wheel_.clear();
+  if (notices_.note_typed()) cx.notify();
+  resume_before_input(cx);
   shown_->glass->note_seen();
-  headless::Terminal& terminal = shown_->terminal();
-  if (terminal.display_offset() != 0) {
-    terminal.scroll_to_bottom();
-    sync_screen_from_terminal(ShownPane::Look::Always, cx);
-  }
+  scroll_to_live_end(cx);
   claim_size();
   vantor::key_present::note_input();
   if (recorder_) recorder_->note_typed(bytes);
@@ -258,6 +260,9 @@ void Corvel::activation_changed(Window& window, Context& cx) {
     paste_latch_.clear();
     message_.keys.release();
     changed = discard_selection();
+    changed |= shelf_.dismiss();
+  } else {
+    changed |= settings_.reload();
   }
   if (can_use_terminal()) {
     if (is_active) claim_size();

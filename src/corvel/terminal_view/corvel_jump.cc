@@ -1,8 +1,6 @@
 // Finding a pane by typing, and going there.
 #include <utility>
 
-#include "corvel/profile/warn.h"
-#include "corvel/settings/session_settings.h"
 #include "corvel/terminal_view/corvel.h"
 
 namespace corvel {
@@ -15,14 +13,8 @@ void Corvel::open_jump_list(Context& cx) {
 
 std::set<std::string> Corvel::favorite_panes() const {
   std::set<std::string> panes;
-  if (!config_dir_) return panes;
-  base::Result<SessionSettings> settings = read_session_settings(*config_dir_);
-  if (!settings) {
-    warn(settings.error().text);
-    return panes;
-  }
   const PaneKey shown = shown_->key().pane;
-  for (const PaneKey& pane : settings->favorites) {
+  for (const PaneKey& pane : settings_.now().favorites) {
     if (pane.target == shown.target && pane.instance_uuid == shown.instance_uuid)
       panes.insert(pane.pane_id);
   }

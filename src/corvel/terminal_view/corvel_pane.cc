@@ -4,6 +4,7 @@
 
 #include "corvel/settings/paused_tabs.h"
 #include "corvel/terminal_view/corvel.h"
+#include "corvel/terminal_view/relay.h"
 #include "corvel/terminal_view/stand_recorder.h"
 #include "vantor/platform/key_present.h"
 #include "vantor/platform/receive.h"
@@ -26,14 +27,28 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
           cx.observer([](Corvel&, Window&, Context& cx) { cx.notify(); }))),
       connections_(config_dir_, source_of(start.remembered)),
       memory_(std::move(start.profile)),
+      pauses_(config_dir_),
+      settings_(config_dir_),
+      status_bar_(make_status_bar(cx)),
       items_(std::move(start.open_file)),
       recorder_(open_stand_recorder()) {
   window.focus(focus_);
+  follow_settings(window, cx);
   if (start.remembered) {
     begin_resume(*std::move(start.remembered), window, cx);
   } else {
     message_.show(no_terminal);
   }
+}
+
+void Corvel::follow_settings(Window& window, Context& cx) {
+  base::Receiver<std::monostate> changes = settings_.take_changes();
+  if (!changes) return;
+  auto reload = [](Corvel& self, std::monostate, Window&, Context& cx) {
+    if (self.settings_.reload()) cx.notify();
+    return true;
+  };
+  settings_changes_ = relay(std::move(changes), *this, window, cx, reload);
 }
 
 // ---- Showing a pane ----
@@ -90,6 +105,8 @@ void Corvel::apply(SessionEvent::TerminalChanged&, Window&, Context& cx) {
 void Corvel::sync_screen_from_terminal(ShownPane::Look when, Context& cx) {
   if (!shown_ || (front() && front()->fills_window())) return;
   ShownPane::News news = shown_.look(when);
+  // In the history new lines change nothing but their number.
+  if (static_cast<uint64_t>(shown_.screen().scrollback()) != status_.scrollback) cx.notify();
   if (news.is_other_screen) {
     vantor::key_present::mark_echo();
     if (recorder_) recorder_->scan(shown_.screen().content.rows);
@@ -111,6 +128,7 @@ Layer* Corvel::front() const {
 void Corvel::close_layers() {
   for (Layer* layer : layers_) layer->close();
   composition_.clear();
+  shelf_.dismiss();
 }
 
 void Corvel::show_message(std::string text, Context& cx) {

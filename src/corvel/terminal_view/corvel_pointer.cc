@@ -62,7 +62,8 @@ bool Corvel::discard_selection() {
 }
 
 bool Corvel::can_select() const {
-  return can_use_terminal() && !request_.is_pending() && composition_.is_empty();
+  return can_use_terminal() && !request_.is_pending() && composition_.is_empty() &&
+         !shelf_.is_shown();
 }
 
 // ---- The wheel ----
@@ -87,6 +88,12 @@ void Corvel::on_wheel(const vantor::WheelScroll& wheel, Window&, Context& cx) {
   } else if (!input->empty()) {
     send({FarCommand::Input{shown_->key(), *std::move(input)}}, cx);
   }
+}
+
+void Corvel::scroll_to_live_end(Context& cx) {
+  if (!shown_ || shown_.is_at_live_bottom()) return;
+  shown_->terminal().scroll_to_bottom();
+  sync_screen_from_terminal(ShownPane::Look::Always, cx);
 }
 
 }  // namespace corvel

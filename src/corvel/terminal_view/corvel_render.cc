@@ -39,18 +39,20 @@ static auto call(void (Corvel::*operation)(const Event&, vantor::Window&, Corvel
 
 AnyElement Corvel::render(Window& window, Context& cx) {
   name_window(window);
-  auto& root = div()
-                   .id("corvel")
-                   .size_full()
-                   .relative()
-                   .overflow_hidden()
-                   .track_focus(focus_)
-                   .on_key_down(call(&Corvel::on_key_down, cx))
-                   .on_key_up(call(&Corvel::on_key_up, cx));
+  auto& root = div().size_full().relative().overflow_hidden();
+  const SheetInsets insets = shelf_.insets(window);
+  auto& page =
+      div().absolute().left(insets.side).right(insets.side).top(insets.top).bottom(insets.bottom);
+  root.child(page);
   const Layer* top = front();
-  if (!top || !top->fills_window()) render_terminal(root, window, cx);
+  if (!top || !top->fills_window()) {
+    render_terminal(page, window, cx);
+    if (!top && !composition_.is_empty()) root.child(render_composition(window));
+  }
+  if (!memory_.is_awaiting() && !message_.is_waiting()) root.child(render_status_bar(window, cx));
   for (Layer* layer : layers_ | std::views::reverse) {
-    if (layer->is_open()) root.child(layer->render(*this, window, cx));
+    if (layer->is_open())
+      (layer->fills_window() ? page : root).child(layer->render(*this, window, cx));
   }
   if (!top || top->takes_text(*this)) {
     auto take_text = [view = cx.entity(), focus = focus_](const Bounds& bounds, Window& window,
@@ -59,7 +61,23 @@ AnyElement Corvel::render(Window& window, Context& cx) {
     };
     root.child(vantor::canvas(take_text).size_full().absolute());
   }
-  return root;
+  return window_frame(shelf_, frame_options(window), root, window)
+      .id("corvel")
+      .track_focus(focus_)
+      .on_key_down(call(&Corvel::on_key_down, cx))
+      .on_key_up(call(&Corvel::on_key_up, cx));
+}
+
+/// The frame takes on the colour of what it is around.
+FrameOptions Corvel::frame_options(const Window& window) const {
+  const Layer* top = front();
+  const bool shows_terminal = shown_ && !(top && top->fills_window());
+  auto colors = shows_terminal ? shown_.screen().content.look.colors : headless::TerminalColors();
+  FrameOptions options{.is_covered = top != nullptr};
+  options.tint->kind =
+      GlassTint::Color{to_color(screen_colors(window.appearance(), colors).background)};
+  if (shelf_.is_shown()) options.title = connections_.current().label;
+  return options;
 }
 
 /// After the terminal that is shown, for as long as it is there.
@@ -79,8 +97,6 @@ void Corvel::render_terminal(vantor::Div& root, Window& window, Context& cx) {
   size_grid(window, cx);
   if (shown_) shown_.look_for_frame();
   mark_item_under_pointer(window);
-  auto colors = shown_ ? shown_.screen().content.look.colors : headless::TerminalColors();
-  root.bg(to_color(screen_colors(window.appearance(), colors).background));
   if (shown_) {
     if (!front()) listen_to_pointer(root, cx);
     root.child(render_screen(window, cx));
@@ -89,7 +105,6 @@ void Corvel::render_terminal(vantor::Div& root, Window& window, Context& cx) {
                  paint_empty_terminal(metrics, bounds, window);
                }).size_full());
   }
-  if (!front() && !composition_.is_empty()) root.child(render_composition(window));
 }
 
 void Corvel::listen_to_pointer(vantor::Div& root, Context& cx) {
@@ -150,15 +165,12 @@ AnyElement Corvel::render_composition(const Window& window) const {
       .child(composition_.text());
 }
 
-/// The room for the bars above and below the terminal, in logical pixels.
-static constexpr float top_inset = 12;
-static constexpr float bottom_inset = 36;
-
 void Corvel::size_grid(Window& window, Context& cx) {
-  CellMetrics metrics = cell_metrics(window, appearance_font_size(cx), top_inset, bottom_inset,
+  const SheetInsets insets = shelf_.insets(window);
+  CellMetrics metrics = cell_metrics(window, appearance_font_size(cx), insets.top, insets.bottom,
                                      terminal_face_setting(cx));
   bool keeps_selection = metrics == metrics_ && can_use_terminal() && !request_.is_pending() &&
-                         composition_.is_empty() && window.is_focused(focus_);
+                         composition_.is_empty() && window.is_focused(focus_) && !shelf_.is_shown();
   if (!keeps_selection) discard_selection();
   metrics_ = metrics;
 

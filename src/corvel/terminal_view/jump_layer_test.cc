@@ -109,7 +109,7 @@ TEST_F(JumpStory, APressBesideThePanelClosesIt) {
   tell({"shell"});
   desk.system->input(vantor::ButtonPress{.position = desk.place_of("Панели")});
   EXPECT_THAT(desk.seen(), HasSubstr("Панели"));
-  desk.system->input(vantor::ButtonPress{.position = {5, 590}});
+  desk.system->input(vantor::ButtonPress{.position = {60, 500}});
   EXPECT_THAT(desk.seen(), Not(HasSubstr("Панели")));
   EXPECT_EQ(asked(), "<list 1><no list 1>");
 }
@@ -126,7 +126,7 @@ TEST_F(JumpStory, AnInputMethodWorksInTheField) {
   EXPECT_GT(caret->left(), desk.place_of("tokyo").x);
   desk.press("enter", platform::VK_RETURN);
   desk.press("escape", platform::VK_ESCAPE);
-  desk.system->input(vantor::ButtonPress{.position = {5, 590}});
+  desk.system->input(vantor::ButtonPress{.position = {60, 500}});
   EXPECT_THAT(desk.seen(), HasSubstr("1 / 2")) << "the keys were the input method's";
   desk.type("東京");
   EXPECT_THAT(desk.seen(), HasSubstr("1 / 1"));
@@ -153,6 +153,9 @@ TEST_F(JumpStory, FavouritesOfThisBrainComeFirst) {
   const std::string& folder = desk.folder.path();
   ASSERT_TRUE(update_session_favorites(folder, {"local", "u", "p3"}, Favorite::Add));
   ASSERT_TRUE(update_session_favorites(folder, {"local", "other", "p2"}, Favorite::Add));
+  // The window reads them again.
+  desk.system->set_active(false);
+  desk.system->set_active(true);
   open();
   tell({"shell", "make", "htop"});
   EXPECT_THAT(desk.seen(), HasSubstr("★"));

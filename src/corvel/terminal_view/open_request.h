@@ -40,7 +40,10 @@ struct PaneWalk {
 };
 /// The list of panes opens, and what is typed next is for it.
 struct PaneSearch {};
-using InputItem = std::variant<TypedInput, PressedKey, PastedText, PaneStep, PaneWalk, PaneSearch>;
+/// Pauses the tab that is shown, or resumes it.
+struct PauseToggle {};
+using InputItem =
+    std::variant<TypedInput, PressedKey, PastedText, PaneStep, PaneWalk, PaneSearch, PauseToggle>;
 
 /// At most one pane is waited for.
 class OpenRequest {

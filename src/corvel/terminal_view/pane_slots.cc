@@ -11,6 +11,8 @@ void PaneSlot::reset() {
   session_events = {};
   worker_events = {};
   worker.reset();
+  rows.clear();
+  calls = {};
   sent_size.reset();
   state = SlotState::Idle{};
 }
@@ -25,12 +27,15 @@ PaneSlot& PaneSlots::ensure(const SourceKind& source, const std::string& label, 
       std::ranges::find_if(slots_, [&](const auto& slot) { return slot->source == source; });
   if (place == slots_.end()) {
     auto id = static_cast<SlotId>(slots_.size() + 1);
-    place = slots_.insert(slots_.end(),
-                          std::make_unique<PaneSlot>(PaneSlot{
-                              .id = id, .source = source, .label = source_display_label(source)}));
+    place = slots_.insert(
+        slots_.end(), std::make_unique<PaneSlot>(PaneSlot{.id = id,
+                                                          .source = source,
+                                                          .key = source_key(source),
+                                                          .label = source_display_label(source)}));
   }
   PaneSlot& slot = **place;
   if (!label.empty()) slot.label = label;
+  slot.is_named = slot.label != source_display_label(source);
   slot.pooled = pooled;
   return slot;
 }
@@ -38,6 +43,15 @@ PaneSlot& PaneSlots::ensure(const SourceKind& source, const std::string& label, 
 PaneSlot* PaneSlots::find(SlotId id) const {
   auto place = std::ranges::find_if(slots_, [&](const auto& slot) { return slot->id == id; });
   return place == slots_.end() ? nullptr : place->get();
+}
+
+PaneMeta PaneSlots::count_calls() const {
+  PaneMeta sum;
+  for (const auto& slot : slots_) {
+    sum.waiting += slot->calls.waiting;
+    sum.waiting_new += slot->calls.waiting_new;
+  }
+  return sum;
 }
 
 }  // namespace corvel

@@ -10,6 +10,7 @@
 #include "base/channel.h"
 #include "corvel/backend/connected_brain.h"
 #include "corvel/backend/far_command.h"
+#include "corvel/backend/session_event.h"
 #include "corvel/backend/slot_id.h"
 #include "corvel/backend/worker_handle.h"
 #include "corvel/servers/pool_file.h"
@@ -34,13 +35,20 @@ struct SlotState {
 struct PaneSlot {
   SlotId id;
   SourceKind source;
+  /// Names the source in records, such as those of paused tabs.
+  std::string key;
   /// For the user.
   std::string label;
+  /// The label is a name that the user gave to it.
+  bool is_named = false;
   /// The source is one that the pool keeps across runs.
   bool pooled = false;
 
   std::variant<SlotState::Idle, SlotState::Connecting, SlotState::Connected, SlotState::Failed>
       state;
+  /// The panes of its brain, and how many of them wait for the user.
+  std::vector<ProjectedRow> rows;
+  PaneMeta calls;
   /// The terminal's size as the worker knows it.
   std::optional<headless::PaneSize> sent_size;
   std::optional<WorkerHandle> worker;
@@ -66,6 +74,9 @@ class PaneSlots {
 
   /// Null where there is none.
   PaneSlot* find(SlotId id) const;
+  const std::vector<std::unique_ptr<PaneSlot>>& all() const { return slots_; }
+  /// Panes that wait for the user, in all connections.
+  PaneMeta count_calls() const;
 
  private:
   // Each stays where it is, whatever is added.

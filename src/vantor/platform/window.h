@@ -74,6 +74,8 @@ struct GlassStatus {
   bool high_contrast = false;
   bool transparency_reduced = true;
   bool settings_read = false;
+  /// The system can show glass at all.
+  bool is_possible = false;
   friend bool operator==(const GlassStatus&, const GlassStatus&) = default;
 };
 

@@ -66,7 +66,7 @@ bool has_effect(const PostEffects& effects) {
 // ---- Painting ----
 
 template <class T>
-Scene::PaintEntry Scene::store(T primitive) {
+Scene::PaintEntry Scene::store(T& primitive) {
   auto& list = std::get<List<T>>(lists_);
   PaintEntry entry{PaintEntry::Step::Primitive, kind_of<T>()};
   // Records are moved to their place in the drawing order by `finish`.
@@ -90,7 +90,7 @@ void Scene::insert(T primitive) {
 
   if (open_layers_.empty()) {
     primitive.order = tree_.insert(bounds, kind, shares_with);
-    paint_order_.push_back(store(std::move(primitive)));
+    paint_order_.push_back(store(primitive));
     return;
   }
   Layer& layer = layers_[open_layers_.back()];
@@ -98,7 +98,7 @@ void Scene::insert(T primitive) {
   layer.highest_kind = std::max(layer.highest_kind, kind);
   layer.shares_with = std::min(layer.shares_with, shares_with);
   if (layers_.size() == 1) {
-    paint_order_.push_back(store(std::move(primitive)));
+    paint_order_.push_back(store(primitive));
     return;
   }
   auto index = static_cast<uint32_t>(waiting_.size());
@@ -146,7 +146,7 @@ void Scene::close_group() {
       std::visit(
           [&]<class T>(T& primitive) {
             primitive.order = order;
-            paint_order_[waiting_[at].position] = store(std::move(primitive));
+            paint_order_[waiting_[at].position] = store(primitive);
           },
           waiting_[at].primitive);
     }

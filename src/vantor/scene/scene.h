@@ -106,7 +106,7 @@ class Scene {
   template <class T>
   void insert(T primitive);
   template <class T>
-  PaintEntry store(T primitive);
+  PaintEntry store(T& primitive);
   void close_group();
   template <class T>
   void sort(Records<T>& list);

@@ -88,14 +88,18 @@ void Style::paint_border(const Bounds& bounds, Window& window) const {
 }
 
 void Window::insert_quad(const PaintQuad& quad) {
-  PaintQuad faded = quad.scale_alpha(opacity_);
-  next_frame_->scene.insert_quad({.border_style = quad.border_style,
-                                  .bounds = quad.bounds * scale_factor_,
-                                  .content_mask = device_mask(),
-                                  .background = faded.background,
-                                  .border_color = faded.border_color,
-                                  .corner_radii = quad.corner_radii * scale_factor_,
-                                  .border_widths = quad.border_widths * scale_factor_});
+  Quad device{.border_style = quad.border_style,
+              .bounds = quad.bounds * scale_factor_,
+              .content_mask = device_mask(),
+              .background = quad.background,
+              .border_color = quad.border_color,
+              .corner_radii = quad.corner_radii * scale_factor_,
+              .border_widths = quad.border_widths * scale_factor_};
+  if (opacity_ != 1) {
+    device.background = quad.background.scale_alpha(opacity_);
+    device.border_color = quad.border_color.scale_alpha(opacity_);
+  }
+  next_frame_->scene.insert_quad(device);
 }
 
 void Window::paint_shadows(const Bounds& bounds, const Corners& corner_radii,

@@ -49,7 +49,7 @@ struct Bars {
   explicit Bars(vantor::App& app) {
     for (const StatusFacts& facts : states()) {
       auto bar = app.create_entity<StatusBar>([](auto, auto&, auto&) {});
-      bar.update(app, [&](StatusBar& bar, auto& cx) { bar.show(facts, cx); });
+      bar.update(app, [&](StatusBar& bar, auto&) { bar.show(facts); });
       bars.emplace_back(facts.width, bar);
     }
   }

@@ -43,6 +43,11 @@ struct ChipLook {
   bool has_fresh_calls() const { return facts.new_needs_you != 0; }
 };
 
+/// There is no page of settings to open yet.
+bool is_clickable(const StatusChip& chip) {
+  return chip.action != StatusChipAction::None && chip.action != StatusChipAction::OpenSettings;
+}
+
 AnyElement icon(StatusIcon icon, const Hsla& color, float width = 12) {
   return vantor::canvas([icon, color](const Bounds& bounds, Window& window, App&) {
            paint_status_icon(icon, color, bounds.origin, window);
@@ -174,7 +179,7 @@ Div& status_chip(const StatusChip& chip, const ChipLook& look) {
                  .rounded(look.radius())
                  .text_color(colors.text);
   if (colors.fill) box.bg(*colors.fill);
-  if (chip.action != StatusChipAction::None)
+  if (is_clickable(chip))
     box.cursor(vantor::CursorStyle::PointingHand).hover(vantor::style().bg(colors.hovered));
   if (!chip.spans.empty()) {
     add_spans(box, chip, look);
@@ -190,27 +195,32 @@ Div& status_chip(const StatusChip& chip, const ChipLook& look) {
   return box.child(std::string(text));
 }
 
-/// The thin light along the upper edge, amber while the tab is paused.
+AnyElement strip(float top, float height, const Hsla& color) {
+  return div().absolute().top(top).left(0).right(0).h(height).bg(color);
+}
+/// The thin light below the upper edge, amber while the tab is paused.
 AnyElement edge_strip(const ChipLook& look, bool is_paused) {
-  Hsla color = look.material.sheen();
-  color.alpha /= 4;
-  return div()
-      .absolute()
-      .top(0)
-      .left(0)
-      .right(0)
-      .h(is_paused ? 2 : 1)
-      .bg(is_paused ? look.material.amber() : color);
+  if (is_paused) return strip(1, 2, look.material.amber());
+  return strip(1, 1, look.material.sheen().scale_alpha(0.25f));
 }
 
 }  // namespace
 
 // ---- The bar ----
 
-void StatusBar::show(const StatusFacts& facts, Context& cx) {
-  if (facts == facts_) return;
+std::string_view glass_reason(const vantor::GlassStatus& status) {
+  if (status.glass_on) return "";
+  if (status.high_contrast) return "Без стекла: высокая контрастность";
+  if (!status.is_possible) return "";
+  if (!status.settings_read) return "Без стекла: настройки не прочитаны";
+  return status.transparency_reduced ? "Без стекла: уменьшена прозрачность"
+                                     : "Без стекла: недоступно";
+}
+
+uint64_t StatusBar::show(const StatusFacts& facts) {
+  if (facts == facts_) return revision_;
   facts_ = facts;
-  cx.notify();
+  return ++revision_;
 }
 
 AnyElement StatusBar::render(Window& window, Context& cx) {
@@ -233,7 +243,7 @@ AnyElement StatusBar::render(Window& window, Context& cx) {
   const ChipLook look{Material::of_window(window), facts_, row.chips.icons};
   auto chip = [&](const StatusChip& what) -> Div& {
     Div& box = status_chip(what, look);
-    if (what.action == StatusChipAction::None) return box;
+    if (!is_clickable(what)) return box;
     return box.on_click(cx.listener(
         [action = what.action](StatusBar& self, const auto&, Window& window, Context& cx) {
           self.click_(action, window, cx.app());
@@ -247,10 +257,8 @@ AnyElement StatusBar::render(Window& window, Context& cx) {
                  .row()
                  .align_items(vantor::AlignItems::Center)
                  .gap(4)
-                 .pt(2)
+                 .pt(3)
                  .pb(4)
-                 .border_t(1)
-                 .border_color(look.material.divider())
                  .overflow_hidden()
                  .nowrap()
                  .font_family(".SystemUIFont")
@@ -263,6 +271,8 @@ AnyElement StatusBar::render(Window& window, Context& cx) {
                                   window.prevent_default();
                                   app.stop_propagation();
                                 })
+                 // One line: the border of so wide a box would be drawn in four pieces.
+                 .child(strip(0, 1, look.material.divider()))
                  .child(edge_strip(look, is_paused));
   for (const StatusChip& what : row.chips.lead) bar.child(chip(what));
 

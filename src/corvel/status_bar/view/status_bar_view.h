@@ -1,10 +1,13 @@
 // The line at the lower edge of the main window: where the user is, what waits for them, and how
 // things look. A view of its own, so that a terminal that prints doesn't draw it again:
 //
-//   bar.update(app, [&](StatusBar& bar, auto& cx) { bar.show(facts, cx); });
-//   root.child(vantor::cached(bar, style().absolute().bottom(0)...));
+//   AnyView bar = vantor::cached(bar_, place);
+//   bar.cache_revision = bar_.update(app, [&](StatusBar& bar, auto&) { return bar.show(facts); });
+//   root.child(bar);
 #pragma once
+#include <cstdint>
 #include <functional>
+#include <string_view>
 
 #include "corvel/status_bar/status_chip.h"
 #include "corvel/status_bar/status_facts.h"
@@ -12,6 +15,9 @@
 #include "vantor/window/window.h"
 
 namespace corvel {
+
+/// Why a window that could have glass has none; empty where there is nothing to tell.
+std::string_view glass_reason(const vantor::GlassStatus& status);
 
 class StatusBar {
  public:
@@ -21,14 +27,16 @@ class StatusBar {
   /// `click` carries out what a chip is for.
   explicit StatusBar(Click click) : click_(std::move(click)) {}
 
-  /// Cheap where nothing is different.
-  void show(const StatusFacts& facts, Context& cx);
+  /// While a frame is made, or before. Gives a number that is another one when there is something
+  /// new to draw. Cheap where nothing is different.
+  uint64_t show(const StatusFacts& facts);
 
   vantor::AnyElement render(vantor::Window& window, Context& cx);
 
  private:
   const Click click_;
   StatusFacts facts_;
+  uint64_t revision_ = 0;
   /// Until the agent's text says something else.
   vantor::TaskHandle<void> next_change_;
 };

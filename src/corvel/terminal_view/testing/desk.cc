@@ -1,6 +1,6 @@
 #include "corvel/terminal_view/testing/desk.h"
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -80,6 +80,12 @@ std::string Worker::asked() {
             return fmt::format("<open {}>", what.pane_id);
           if constexpr (std::is_same_v<C, FarCommand::Receipt>)
             return fmt::format("<seen {}>", what.stamp);
+          if constexpr (std::is_same_v<C, FarCommand::ResumeOrigin>)
+            return fmt::format("<pause {}>", what.request);
+          if constexpr (std::is_same_v<C, FarCommand::SetPaused>)
+            return fmt::format("<paused {}>", fmt::join(what.tab_ids, " "));
+          // Asked of every connection.
+          if constexpr (std::is_same_v<C, FarCommand::Refresh>) return "";
           return "<other>";
         },
         command->what);
@@ -117,6 +123,7 @@ Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer) {
   profile = take_start_locks(folder.path());
   install_appearance_and_keys(*app, folder.path());
   vantor::WindowOptions options{.bounds = vantor::WindowBounds{.bounds = {{0, 0}, {940, 600}}}};
+  adjust_main_window_options(options, *app);
   auto opened = open_window(*app, options, [&](vantor::Window& window, vantor::App& app) {
     return app.create_entity<Corvel>(window, Corvel::Start{.config_dir = folder.path(),
                                                            .profile = profile,

@@ -1,0 +1,92 @@
+// Pausing tabs, and the brain's session as a whole, which says which tabs there are.
+#include <utility>
+
+#include "corvel/terminal_view/corvel.h"
+
+namespace corvel {
+
+// ---- The user pauses and resumes ----
+
+void Corvel::toggle_pause(const vantor::KeyPress&, Window&, Context& cx) {
+  const bool is_under_way = pause_request_ && request_.matches(pause_request_);
+  if (!is_under_way) take_input(PauseToggle{}, cx);
+}
+
+void Corvel::resume_before_input(Context& cx) {
+  const PaneSlot& slot = connections_.current();
+  if (!is_paused(shown_->row) || !pauses_.resume(slot, shown_->row)) return;
+  tell_pauses(slot);
+  note_pauses(cx);
+  flash_notice("Вкладка возобновлена", cx);
+}
+
+void Corvel::resume_all_tabs(Context& cx) {
+  if (!pauses_.resume_all()) return;
+  for (const auto& slot : connections_.slots().all()) tell_pauses(*slot);
+  note_pauses(cx);
+  flash_notice("Все вкладки возобновлены", cx);
+}
+
+bool Corvel::is_paused(const JumpEntry& entry) const {
+  const PaneSlot* slot = connections_.find(entry.connection);
+  return slot && pauses_.is_paused(*slot, entry.row);
+}
+
+bool Corvel::is_paused(const ProjectedRow& pane) const {
+  return pauses_.is_paused(connections_.current(), pane);
+}
+
+// ---- The worker, which steps from pane to pane ----
+
+void Corvel::tell_pauses(const PaneSlot& slot) {
+  Connections::send_to(slot, {pauses_.paused_in(slot)});
+}
+
+static std::string_view notice_of(SessionEvent::PauseResult result) {
+  switch (result) {
+    case SessionEvent::PauseResult::None: return "";
+    case SessionEvent::PauseResult::Paused: return "Вкладка на паузе";
+    case SessionEvent::PauseResult::Resumed: return "Вкладка возобновлена";
+    case SessionEvent::PauseResult::LastActiveTab:
+      return "Нельзя поставить последнюю активную вкладку на паузу";
+    case SessionEvent::PauseResult::AllResumed: return "Все вкладки возобновлены";
+  }
+  return "";
+}
+
+void Corvel::apply(SessionEvent::PauseToggled& toggled, Window&, Context& cx) {
+  if (pauses_.replace(connections_.current(), toggled)) note_pauses(cx);
+  std::string_view notice = notice_of(toggled.result);
+  if (!notice.empty()) flash_notice(std::string(notice), cx);
+  // After a pause the next pane comes under the same number.
+  const bool goes_on = toggled.result == SessionEvent::PauseResult::Paused;
+  if (toggled.request && !goes_on) stay_in_pane(toggled.request, cx);
+}
+
+// ---- The session as a whole ----
+
+/// Only from here on the worker tells of panes that aren't shown.
+void Corvel::follow_session(const PaneSlot& slot) {
+  FarCommand::SetPaused paused = pauses_.paused_in(slot);
+  if (!paused.tab_ids.empty() || !paused.space_ids.empty())
+    Connections::send_to(slot, {std::move(paused)});
+  Connections::send_to(slot, {FarCommand::Refresh{}});
+}
+
+void Corvel::apply(SessionEvent::SessionSnapshot& snapshot, Window&, Context& cx) {
+  PaneSlot& slot = connections_.current();
+  slot.rows = std::move(snapshot.panes);
+  const PaneMeta before = std::exchange(slot.calls, snapshot.meta);
+  if (pauses_.reconcile(slot)) tell_pauses(slot);
+  note_pauses(cx);
+  // Other panes change all the time, and only this is seen of them.
+  if (before.waiting != slot.calls.waiting || before.waiting_new != slot.calls.waiting_new)
+    cx.notify();
+}
+
+void Corvel::note_pauses(Context& cx) {
+  const uint64_t count = pauses_.count(connections_.slots());
+  if (std::exchange(status_.paused_tabs, count) != count) cx.notify();
+}
+
+}  // namespace corvel
