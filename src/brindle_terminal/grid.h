@@ -51,7 +51,6 @@ class Grid {
   void set_display_offset(int offset);
   /// With `reflow`, lines that were wrapped are joined and wrapped anew.
   void resize(int columns, int lines, bool reflow);
-  void compact() { rows_.release_spare(); }
 
   EvictionObserver eviction_observer;
 

@@ -33,11 +33,6 @@ void RowRing::forget_history() {
   history_ = 0;
 }
 
-void RowRing::release_spare() {
-  for (int line = lines_; line < lines_ + history_limit_ - history_; ++line)
-    (*this)[line].release();
-}
-
 std::vector<Row> RowRing::take() {
   std::vector<Row> rows;
   rows.reserve(ring_.size());

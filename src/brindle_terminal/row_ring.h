@@ -29,8 +29,6 @@ class RowRing {
   /// Moves lines of the screen, [first, last), up by `count`, and the topmost ones to the end.
   void rotate(int first, int last, int count);
   void forget_history();
-  /// Gives back the memory of rows that are neither on the screen nor in the history.
-  void release_spare();
 
   /// All rows in use, oldest first. The ring must be given rows again.
   std::vector<Row> take();

@@ -93,11 +93,6 @@ void Term::set_eviction_observer(EvictionObserver observer) {
   primary.eviction_observer = std::move(observer);
 }
 
-void Term::compact_storage() {
-  grid_.compact();
-  inactive_grid_.compact();
-}
-
 void Term::bell() {
   log.trace("Bell");
   listener_->bell();

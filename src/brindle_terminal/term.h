@@ -89,8 +89,6 @@ class Term final : public parvex::Handler {
 
   /// Sees the rows that the primary screen's history loses; an empty one ends that.
   void set_eviction_observer(EvictionObserver observer);
-  /// Gives back the memory of rows that aren't in use.
-  void compact_storage();
 
   // What programs do: see parvex/handler.h.
   void print(parvex::AsciiText text) override;

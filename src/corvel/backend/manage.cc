@@ -139,10 +139,10 @@ Result<json::Value> mutate_and_confirm(SessionView& view, const Source& source,
   return reply;
 }
 
-std::string id_in(const json::Value& reply, std::string_view record, std::string_view key) {
+std::string text_in(const json::Value& reply, std::string_view record, std::string_view key) {
   const json::Value* object = reply.find(record);
-  const std::string* id = object ? object->find_string(key) : nullptr;
-  return id ? *id : std::string();
+  const std::string* text = object ? object->find_string(key) : nullptr;
+  return text ? *text : std::string();
 }
 
 // ---- The requests ----
@@ -152,14 +152,15 @@ Result<ManageOutcome> create(SessionView& view, const Source& source, std::strin
                              json::Value params, std::string_view wanted_space) {
   std::shared_ptr<const ProjectedSession> before = TRY(current_session(view, source));
   json::Value reply = TRY(mutate_and_confirm(view, source, method, std::move(params)));
-  std::string pane_id = id_in(reply, "root_pane", "pane_id");
-  if (pane_id.empty()) pane_id = id_in(reply, "pane", "pane_id");
-  std::string space_id = id_in(reply, "workspace", "workspace_id");
-  std::string tab_id = id_in(reply, "tab", "tab_id");
+  std::string pane_id = text_in(reply, "root_pane", "pane_id");
+  if (pane_id.empty()) pane_id = text_in(reply, "pane", "pane_id");
+  std::string space_id = text_in(reply, "workspace", "workspace_id");
+  std::string tab_id = text_in(reply, "tab", "tab_id");
 
   const SpaceNode* space = find_by_id(view.tree()->spaces, space_id);
   const TabNode* tab = space ? find_by_id(space->tabs, tab_id) : nullptr;
-  bool is_there = tab && find_by_id(tab->panes, pane_id);
+  bool is_there = tab && find_by_id(tab->panes, pane_id) &&
+                  text_in(reply, "workspace", "label") == space->label;
   bool is_new =
       !has_pane(*before, pane_id) &&
       (wanted_space.empty() ? !find_by_id(before->spaces, space_id) : space_id == wanted_space);

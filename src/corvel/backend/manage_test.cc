@@ -72,10 +72,11 @@ const std::string unconfirmed = "failed: Результат не подтвер�
 
 TEST(SessionManager, BelievesInAChangeThatTheSessionShows) {
   using Request = ManageRequest;
-  auto created = [](std::string_view space, std::string_view tab, std::string_view pane) {
+  auto created = [](std::string_view space, std::string_view tab, std::string_view pane,
+                    std::string_view label = "W") {
     return fmt::format(R"({{"root_pane":{{"pane_id":"{}"}},"instead_of":"/gone",
-                           "workspace":{{"workspace_id":"{}"}},"tab":{{"tab_id":"{}"}}}})",
-                       pane, space, tab);
+                           "workspace":{{"workspace_id":"{}","label":"{}"}},"tab":{{"tab_id":"{}"}}}})",
+                       pane, space, label, tab);
   };
   struct Case {
     const char* name;
@@ -86,8 +87,14 @@ TEST(SessionManager, BelievesInAChangeThatTheSessionShows) {
   const Case cases[] = {
       {"a new space",
        Request::CreateSpace{" New "},
-       {{"space.create", created("w2", "t2", "q")}, {"session.subscribe", "w[t:p,]w2[t2:q,]"}},
+       {{"space.create", created("w2", "t2", "q", "W2")},
+        {"session.subscribe", "w[t:p,]w2[t2:q,]"}},
        "created q"},
+      {"a space with another name than the brain says",
+       Request::CreateSpace{"New"},
+       {{"space.create", created("w2", "t2", "q", "New")},
+        {"session.subscribe", "w[t:p,]w2[t2:q,]"}},
+       unconfirmed},
       {"a blank name is not sent", Request::CreateSpace{" "}, {}, "failed: Введите непустое имя."},
       {"a new tab",
        Request::CreateTab{"w"},

@@ -7,6 +7,7 @@
 #include "base/ascii.h"
 #include "base/trim.h"
 #include "base/utf8.h"
+#include "corvel/servers/connection_names.h"
 
 namespace corvel {
 
@@ -135,8 +136,8 @@ std::string source_display_label(const SourceKind& source) {
 std::string pool_entry_label(const SourceKind& source, std::string_view stored_label,
                              const std::map<std::string, std::string>& names) {
   std::string key;
-  if (const auto* ssh = std::get_if<headless::FarSsh>(&source)) key = "ssh:" + ssh->route_id;
-  if (const auto* wss = std::get_if<headless::FarWss>(&source)) key = "wss:" + wss->server_id;
+  if (const auto* ssh = std::get_if<headless::FarSsh>(&source)) key = ssh_name_key(ssh->route_id);
+  if (const auto* wss = std::get_if<headless::FarWss>(&source)) key = wss_name_key(wss->server_id);
   if (auto name = names.find(key); name != names.end()) return name->second;
   return stored_label.empty() ? source_display_label(source) : std::string(stored_label);
 }

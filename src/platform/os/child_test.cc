@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "platform/os/disk.h"
+#include "platform/os/network.h"
 #include "platform/os/process_setup.h"
 #include "testing/temp_folder.h"
 
@@ -59,6 +60,26 @@ TEST(Child, TalksOverItsPipesAndTellsItsCode) {
   EXPECT_TRUE(writing.get());
   EXPECT_EQ(read_all(*child.error), "failed\n");
   EXPECT_EQ(child.wait().value(), 3);
+  EXPECT_EQ(child.exit_code().value(), 3);
+}
+
+TEST(Child, TalksOverAConnection) {
+  Listener listener = network().listen({.ip = {127, 0, 0, 1}}).value();
+  Socket ours = network().connect(listener.address().value(), base::Instant::max()).value();
+  std::optional<Socket> theirs = listener.accept().value();
+  Command command = shell("cat; exit 3");
+  command.joined = &theirs->descriptor();
+  Child child = start_child(command).value();
+  theirs.reset();
+  EXPECT_FALSE(child.output);
+  ASSERT_TRUE(ours.write_all("hello"));
+  ours.shut_down(Socket::Ways::Sending);
+  std::string heard(5, '\0');
+  EXPECT_EQ(ours.read(heard).value(), 5u);
+  EXPECT_EQ(heard, "hello");
+  EXPECT_EQ(ours.read(heard).value(), 0u) << "it ends with the program";
+  Descriptor ended = child.end_signal().value();
+  EXPECT_EQ(wait_for(ended, Want::Read).value(), Waited::Ready);
   EXPECT_EQ(child.exit_code().value(), 3);
 }
 
