@@ -91,15 +91,12 @@ TEST_F(FilesTest, OnlyASafeAnswerForTheSamePathCounts) {
 }
 
 TEST_F(FilesTest, NothingIsAskedWhereNoFilesMayBeRead) {
-  bool is_open = true;
-  FsRequestContext context{brain->connection, [&] { return is_open; }};
   auto request = [&] {
-    return serve([&] { return send_fs_request(context, "fs.stat", json::Object{{"path", "/a"}}); });
+    return serve([&] {
+      return FileQuestions(brain->connection).ask("fs.stat", json::Object{{"path", "/a"}});
+    });
   };
   EXPECT_TRUE(request());
-  is_open = false;
-  EXPECT_EQ(request().error(), "Viewer closed.");
-  is_open = true;
   guard->attach_connection(brain->connection, FileAccess::Refused);
   EXPECT_EQ(request().error(), "На сервере не разрешено чтение файлов.");
   EXPECT_EQ(serve([&] { return probes("/w").probe_screen_path("a.c"); }), StatOutcome());

@@ -8,6 +8,7 @@
 #include "corvel/main_window/main_window.h"
 #include "corvel/profile/warn.h"
 #include "corvel/settings/caret_settings.h"
+#include "corvel/viewer/viewer.h"
 #include "vantor/platform/receive.h"
 
 namespace corvel {
@@ -67,6 +68,24 @@ vantor::WindowOptions main_window_options(const App& app, const LaunchOptions& o
   return window;
 }
 
+/// Files that terminals name open in windows of their own, which know the main window only by this.
+FileViewer file_viewer(vantor::WindowHandle<MainWindow> main_window) {
+  ViewerHost host{.open_settings = [main_window](App& app) {
+    (void)app.update_window(main_window.id, [](Window& window, App& app) {
+      window.activate();
+      window.dispatch_action(corvel_appearance::OpenSettings(), app);
+    });
+  }};
+  return [host = std::move(host)](const OpenFile& file, App& app) {
+    const BrainHandle& brain = file.origin.brain;
+    ViewerLocation location{.origin = headless::display_name({brain->target}),
+                            .cwd = file.origin.cwd,
+                            .path = file.path};
+    location.set_line(file.line, file.column);
+    open_viewer({.host = host, .brain = brain, .location = std::move(location)}, app);
+  };
+}
+
 }  // namespace
 
 void launch_client(App& app, StartState state, LaunchOptions options) {
@@ -88,7 +107,8 @@ void launch_client(App& app, StartState state, LaunchOptions options) {
     return app.request_quit();
   }
   fill_main_window(*window,
-                   {.terminal = {std::move(config_dir), state.profile, std::move(state.remembered)},
+                   {.terminal = {std::move(config_dir), state.profile, std::move(state.remembered),
+                                 file_viewer(*window)},
                     .saved = state.geometry,
                     .may_maximize = options.in_front},
                    app);

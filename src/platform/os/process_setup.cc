@@ -1,5 +1,7 @@
 #include "platform/os/process_setup.h"
 
+#include <malloc.h>
+
 #include <csignal>
 #include <optional>
 
@@ -18,11 +20,19 @@ void raise_stack_limit() {
   if (setrlimit(RLIMIT_STACK, &raised) == 0) stack_limit_before = limit;
 }
 
+/// Left alone, these limits rise with the first large block that is freed. From then on threads
+/// keep the memory of files and messages that are long gone: a hundred megabytes after one file.
+void give_large_blocks_back() {
+  mallopt(M_MMAP_THRESHOLD, 4 << 20);
+  mallopt(M_TRIM_THRESHOLD, 16 << 20);
+}
+
 }  // namespace
 
 void set_up_process() {
   std::signal(SIGPIPE, SIG_IGN);
   raise_stack_limit();
+  give_large_blocks_back();
   fill_environment();
 }
 

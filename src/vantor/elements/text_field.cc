@@ -25,14 +25,17 @@ namespace {
 /// Copies, cuts or pastes. False for another key.
 bool use_clipboard(const KeyPress& press, TextEntry& entry, App& app) {
   const Keystroke& key = press.keystroke;
+  auto is_insert = [&](const Modifiers& held) {
+    return key.key == "insert" && key.modifiers == held;
+  };
   bool cuts = is_control_letter(key, 'X');
-  if (cuts || is_control_letter(key, 'C')) {
+  if (cuts || is_control_letter(key, 'C') || is_insert({.control = true})) {
     if (entry.is_secret || entry.selection().is_empty()) return true;
     app.write_to_clipboard(ClipboardItem::from_text(std::string(entry.selected_text())));
     if (cuts) entry.insert("");
     return true;
   }
-  if (!is_control_letter(key, 'V')) return false;
+  if (!is_control_letter(key, 'V') && !is_insert({.shift = true})) return false;
   if (press.is_held) return true;
   if (std::optional<std::string> text = app.read_text_from_clipboard()) entry.insert(*text);
   return true;

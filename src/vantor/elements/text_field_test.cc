@@ -76,7 +76,9 @@ TEST_F(TextFieldTest, KeepsTheCaretInSight) {
 TEST_F(TextFieldTest, UsesTheClipboard) {
   set(TextEntry("secret"));
   shown.click({5, 5});
-  for (const char* key : {"ctrl-a", "ctrl-x", "ctrl-v", "ctrl-м"}) shown.type(key);
+  for (const char* key :
+       {"ctrl-a", "ctrl-insert", "shift-insert", "ctrl-a", "ctrl-x", "ctrl-v", "ctrl-м"})
+    shown.type(key);
   EXPECT_EQ(name().text(), "secretsecret");
   EXPECT_EQ(shown.update([](Form& self, auto&) { return self.changes; }), 3);
 

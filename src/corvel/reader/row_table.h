@@ -1,0 +1,72 @@
+// Where the rows of a text begin: one for each line, or several for a long one.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+namespace corvel {
+
+/// Places in a text, the end not among them.
+struct Range {
+  size_t start = 0;
+  size_t end = 0;
+
+  bool is_empty() const { return start >= end; }
+  size_t size() const { return end - start; }
+  bool contains(size_t place) const { return place >= start && place < end; }
+  friend bool operator==(const Range&, const Range&) = default;
+};
+
+struct Row {
+  /// Without the line feed.
+  Range text;
+  /// From 1.
+  uint32_t line = 1;
+  /// Its line began in the row before.
+  bool is_continuation = false;
+  /// It is program code, within a text that is none.
+  bool is_code = false;
+  friend bool operator==(const Row&, const Row&) = default;
+};
+
+struct RowOptions {
+  /// None: lines stay in one row, as long as they can.
+  std::optional<size_t> wrap_columns;
+  /// There is more text that nobody has seen.
+  bool is_truncated = false;
+  /// Lines between "```" are code.
+  bool has_fences = false;
+};
+
+/// Never changes. `text` must outlive it.
+class RowTable {
+ public:
+  RowTable(std::string_view text, const RowOptions& options);
+
+  size_t size() const { return rows_.size(); }
+  size_t widest() const { return widest_; }
+  uint32_t line_count() const { return line_of(rows_.back()); }
+  /// Behind the last one lies nothing.
+  Row row(size_t index) const;
+  /// The row that shows a place.
+  size_t row_at(size_t offset) const;
+  /// The first row of a line.
+  std::optional<size_t> row_of_line(uint64_t line) const;
+
+ private:
+  static constexpr uint32_t code_flag = 1u << 31;
+  struct Start {
+    uint32_t offset;
+    /// With the flag for code.
+    uint32_t line;
+  };
+  static uint32_t line_of(const Start& row) { return row.line & ~code_flag; }
+
+  std::string_view text_;
+  std::vector<Start> rows_;
+  size_t widest_ = 0;
+};
+
+}  // namespace corvel

@@ -1,0 +1,43 @@
+// One load of a file: a thread fetches it and makes a document of it. Dropping the load ends it at
+// once, whatever the brain does.
+#pragma once
+#include <expected>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/channel.h"
+#include "base/result.h"
+#include "corvel/files/read_file.h"
+#include "corvel/reader/document.h"
+
+namespace corvel {
+
+struct LoadRequest {
+  FileToRead file;
+  /// The one to open it in, if the file has it.
+  std::optional<ViewMode> mode;
+  DocumentLayout layout;
+  Highlighting highlighting;
+};
+
+/// Or why there is none, for the user.
+using LoadedDocument = std::expected<std::shared_ptr<const Document>, std::string>;
+
+class FileLoad {
+ public:
+  static base::Result<FileLoad> start(std::shared_ptr<headless::MuxConnection> connection,
+                                      LoadRequest request);
+  FileLoad(FileLoad&&) = default;
+  FileLoad& operator=(FileLoad&& other) noexcept;
+  ~FileLoad();
+
+  /// The one result, for whoever waits for it.
+  base::Receiver<LoadedDocument> result;
+
+ private:
+  FileLoad() = default;
+  std::shared_ptr<FileQuestions> questions_;
+};
+
+}  // namespace corvel

@@ -1,0 +1,227 @@
+// Opening a file, and giving it another form.
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <utility>
+
+#include "corvel/viewer/viewer.h"
+#include "vantor/platform/receive.h"
+
+namespace corvel {
+
+using vantor::App;
+using vantor::AsyncContext;
+using vantor::Future;
+using vantor::WeakEntity;
+
+Viewer::Viewer(Context& cx, Window& window, Start start)
+    : host_(std::move(start.host)),
+      brain_(std::move(start.brain)),
+      focus_(cx.app().new_focus_handle()),
+      field_focus_(cx.app().new_focus_handle()),
+      details_focus_(cx.app().new_focus_handle()),
+      location_(std::move(start.location)),
+      fragment_(std::move(start.fragment)) {
+  window.focus(focus_);
+  auto [sender, receiver] = base::channel<std::monostate>(1);
+  new_colors_ = std::move(sender);
+  follow_colors(std::move(receiver), cx);
+  viewport_ = window.viewport_size();
+  load(window, cx);
+}
+
+bool Viewer::shows(const BrainHandle& brain, const ViewerLocation& location) const {
+  return brain_ == brain && location_.file_key() == location.file_key();
+}
+
+void Viewer::open_again(ViewerLocation location, Window& window, Context& cx) {
+  if (!may_read(cx)) return;
+  window.activate();
+  if (is_prompt_open_) return;
+  window.focus(focus_);
+  if (std::holds_alternative<Failed>(state_)) {
+    location_ = std::move(location);
+    load(window, cx);
+  } else if (location.line) {
+    go_to_line(location.line, location.column, window, cx);
+  }
+}
+
+// ---- The file ----
+
+bool Viewer::may_read(Context& cx) {
+  std::optional<std::string> problem = file_access_problem(*brain_->connection);
+  if (!problem) return true;
+  notice_ = *problem;
+  if (std::holds_alternative<Opening>(state_)) fail(*std::move(problem));
+  cx.notify();
+  return false;
+}
+
+void Viewer::fail(std::string text) {
+  load_task_ = {};
+  load_.reset();
+  saved_.reset();
+  fragment_.reset();
+  reader_.close();
+  surface_ = {};
+  state_ = Failed{std::move(text)};
+}
+
+void Viewer::load(Window& window, Context& cx) {
+  if (!may_read(cx)) return;
+  change_task_ = {};
+  search_task_ = {};
+  notice_.clear();
+  state_ = Opening();
+  ask_for_line();
+  fetch(window, cx);
+}
+
+void Viewer::reload(Window& window, Context& cx) {
+  if (load_ || !may_read(cx)) return;
+  if (!is_reading()) return load(window, cx);
+  notice_ = "Чтение…";
+  saved_ = here();
+  fetch(window, cx);
+}
+
+void Viewer::fetch(Window& window, Context& cx) {
+  window.set_title(location_.title());
+  cx.notify();
+
+  std::optional<ViewMode> mode = saved_ ? saved_->mode : std::nullopt;
+  auto started = FileLoad::start(
+      brain_->connection, {.file = {location_.cwd, location_.path, location_.may_lack_ending},
+                           .mode = mode,
+                           .layout = wanted_layout(viewport_.width),
+                           .highlighting = highlighting()});
+  if (!started) return fail("Could not start the viewer worker: " + started.error().text);
+  load_ = *std::move(started);
+  load_task_ = cx.spawn([result = std::move(load_->result), window = window.to_async_context(cx)](
+                            WeakEntity<Viewer> view, AsyncContext) mutable -> Future<void> {
+    std::optional<LoadedDocument> loaded = co_await vantor::next(result);
+    if (!loaded) co_return;
+    (void)window.update([&](Window& window, App& app) {
+      return view.update(app, [&](Viewer& self, Context& cx) {
+        self.finish_load(*std::move(loaded), window, cx);
+      });
+    });
+  });
+}
+
+/// Also before the document is there.
+bool Viewer::ask_for_line() {
+  reader_.forget_line();
+  return !location_.line || reader_.go_to({*location_.line, location_.column});
+}
+
+void Viewer::finish_load(LoadedDocument loaded, Window& window, Context& cx) {
+  cx.notify();
+  load_.reset();
+  if (!may_read(cx)) return saved_.reset();
+  if (!loaded) return fail(std::move(loaded).error());
+  location_.path = (*loaded)->file->path();
+  location_.may_lack_ending = false;
+  window.set_title(location_.title());
+
+  state_ = Reading();
+  notice_.clear();
+  reader_.open(*std::move(loaded));
+  if (std::optional<HistoryEntry> saved = std::exchange(saved_, std::nullopt)) {
+    reader_.take_scroll();
+    scroll_to(saved->scroll, cx);
+  } else {
+    scroll_to({}, cx);
+  }
+  if (auto fragment = std::exchange(fragment_, std::nullopt)) go_to_fragment(*fragment, window, cx);
+  search(reader_.restart_search(), {}, cx);
+}
+
+// ---- Its form ----
+
+DocumentLayout Viewer::wanted_layout(float window_width) const {
+  if (!wraps_) return {};
+  float columns = std::floor((window_width - 112) / (font_size_ * 0.64f));
+  return {.wrap_columns = static_cast<size_t>(std::max(1.0f, columns))};
+}
+
+void Viewer::keep_layout(const Window& window, Context& cx) {
+  viewport_ = window.viewport_size();
+  if (is_reading() && reader_.layout() != wanted_layout(viewport_.width))
+    change_document(*reader_.mode(), cx);
+}
+
+void Viewer::change_document(ViewMode mode, Context& cx) {
+  auto change = reader_.change_document(mode, wanted_layout(viewport_.width), highlighting());
+  cx.notify();
+  if (!change) {
+    if (!reader_.is_preparing()) change_task_ = {};
+    return;
+  }
+  change_task_ = cx.spawn([change = *std::move(change)](WeakEntity<Viewer> view,
+                                                        AsyncContext cx) -> Future<void> {
+    auto document = co_await cx.background().spawn([change] { return change.make(); });
+    (void)cx.update([&](App& app) {
+      return view.update(app, [&](Viewer& self, Context& cx) {
+        const std::optional<Reader::Target>& target = self.reader_.target();
+        Reader::View shown{.top_row = self.surface_.top_row(),
+                           .has_target_centred = target && self.surface_.is_centred(target->row)};
+        if (!self.reader_.finish(change, std::move(document), shown)) return;
+        cx.notify();
+        // In a dump, other things are found than in a text.
+        if (!self.reader_.search().query.text.empty() && !self.reader_.search().is_running &&
+            self.reader_.search().matches->ranges.empty())
+          self.search(self.reader_.restart_search(), {}, cx);
+      });
+    });
+  });
+}
+
+// ---- Colours that come later ----
+
+Highlighting Viewer::highlighting() const {
+  return {host_.choose_highlighter, [news = new_colors_] { news.try_send(std::monostate()); }};
+}
+
+void Viewer::follow_colors(base::Receiver<std::monostate> news, Context& cx) {
+  cx.spawn([news = std::move(news)](WeakEntity<Viewer> view,
+                                    AsyncContext cx) mutable -> Future<void> {
+      while (co_await vantor::next(news)) {
+        auto told = cx.update([&](App& app) {
+          return view.update(app, [](Viewer&, Context& cx) { cx.notify(); }).has_value();
+        });
+        if (!told || !*told) co_return;
+      }
+    }).detach();
+}
+
+// ---- Searching ----
+
+void Viewer::search(std::optional<SearchJob> job, vantor::Duration delay, Context& cx) {
+  search_task_ = {};
+  cx.notify();
+  if (!job) return;
+  search_task_ = cx.spawn(
+      [job = *std::move(job), delay](WeakEntity<Viewer> view, AsyncContext cx) -> Future<void> {
+        co_await cx.timer(delay);
+        SearchOutcome found =
+            co_await cx.background().spawn([job](std::stop_token stop) { return job.run(stop); });
+        (void)cx.update([&](App& app) {
+          return view.update(app, [&](Viewer& self, Context& cx) {
+            self.reader_.finish_search(job, std::move(found));
+            cx.notify();
+          });
+        });
+      });
+}
+
+void Viewer::query_changed(Context& cx) {
+  notice_.clear();
+  const bool is_dump = reader_.document() && reader_.document()->mode == ViewMode::Hex;
+  // Who types fast searches once.
+  search(reader_.start_search({query_.text(), matches_case_, is_dump && searches_hex_}),
+         std::chrono::milliseconds(45), cx);
+}
+
+}  // namespace corvel
