@@ -30,6 +30,8 @@ class Row {
     store(columns_);
     return {cells_.get(), columns_};
   }
+  /// The cells that are stored. What follows them is blank.
+  std::span<const Cell> written() const { return {cells_.get(), stored_}; }
   /// Zero-width characters, underline colour and hyperlink of a cell of this row.
   const CellExtra& extra(const Cell& cell) const;
   /// The text goes on in the next row.

@@ -15,6 +15,24 @@ static Bounds grid_bounds(const CellMetrics& metrics, int rows, int columns) {
                               cell_bounds(metrics, {rows - 1, columns - 1}).far_corner());
 }
 
+std::optional<FormulaLayout> terminal_prepaint(const CellMetrics& metrics,
+                                               const ScreenViewState& view,
+                                               vantor::Window& window) {
+  if (metrics.is_empty() || view.wants_plain_text()) return std::nullopt;
+  vantor::TextSystem& text_system = *window.text_system.text_system;
+  const vantor::FontId font =
+      metrics.font_id.value_or(text_system.resolve_font(terminal_font(metrics.face)));
+  return FormulaLayout{
+      .colors = screen_colors(window.appearance(), view.content.look.colors),
+      .metrics = metrics,
+      .base_line = RowLayout(metrics, text_system.platform->font_metrics(font)).base_line};
+}
+
+void ScreenCanvas::prepaint(vantor::Window& window, vantor::App& app) {
+  if (formulas)
+    formulas->prepare_frame(*view, terminal_prepaint(metrics, *view, window), window, app);
+}
+
 void ScreenCanvas::paint(const Bounds& bounds, vantor::Window& window, vantor::App& app) {
   ScreenPainter painter(*view, metrics, window);
   painter.paint_background(bounds);
@@ -27,15 +45,7 @@ void ScreenCanvas::paint(const Bounds& bounds, vantor::Window& window, vantor::A
     painter.paint_selection();
     painter.paint_links();
     painter.paint_caret(app.now(), smooth_caret);
-    if (paint_formulas && !view->wants_plain_text()) {
-      paint_formulas({.colors = painter.colors(),
-                      .font = terminal_font(metrics.face),
-                      .font_size = metrics.font_size,
-                      .grid = grid,
-                      .cell_width = static_cast<float>(metrics.cell_width) / metrics.scale,
-                      .row_height = grid.size.height / metrics.rows},
-                     window, app);
-    }
+    if (formulas) formulas->paint(window, app);
   }
   if (painted) painted(window, app);
 }

@@ -1,9 +1,13 @@
 // Paints a terminal's screen. The window puts the canvas into its tree of elements:
 //
-//   vantor::canvas([screen = ScreenCanvas{metrics, view_}](const Bounds& bounds, Window& window,
-//                                                           App& app) mutable {
-//     screen.paint(bounds, window, app);
-//   }).size_full()
+//   vantor::canvas(
+//       [screen = ScreenCanvas{metrics, view_}](const Bounds&, Window& window, App& app) mutable {
+//         screen.prepaint(window, app);
+//         return std::move(screen);
+//       },
+//       [](const Bounds& bounds, ScreenCanvas& screen, Window& window, App& app) {
+//         screen.paint(bounds, window, app);
+//       }).size_full()
 #pragma once
 #include <functional>
 #include <memory>
@@ -16,14 +20,27 @@
 namespace corvel {
 
 /// What formulas that are drawn over the text have to match.
-struct FormulaGround {
+struct FormulaLayout {
   ScreenColors colors;
-  const vantor::Font& font;
-  float font_size = 0;
-  /// Of all cells together. Logical pixels, like the rest.
-  vantor::Bounds grid;
-  float cell_width = 0;
-  float row_height = 0;
+  CellMetrics metrics;
+  /// Device pixels from the top of a row to the line that its text stands on.
+  int base_line = 0;
+
+  friend bool operator==(const FormulaLayout&, const FormulaLayout&) = default;
+};
+/// None while the text itself is wanted: selected, pointed at, or scrolled back to.
+std::optional<FormulaLayout> terminal_prepaint(const CellMetrics& metrics,
+                                               const ScreenViewState& view, vantor::Window& window);
+
+/// Draws formulas in place of their text.
+class FormulaLayer {
+ public:
+  virtual ~FormulaLayer() = default;
+  /// Decides what is drawn; nothing without a layout.
+  virtual void prepare_frame(const ScreenViewState& view,
+                             const std::optional<FormulaLayout>& layout, vantor::Window& window,
+                             vantor::App& app) = 0;
+  virtual void paint(vantor::Window& window, vantor::App& app) = 0;
 };
 
 struct ScreenCanvas {
@@ -31,12 +48,12 @@ struct ScreenCanvas {
   std::shared_ptr<ScreenViewState> view;
   /// The caret glides to its new place.
   bool smooth_caret = true;
-  /// Paints formulas in place of their text. Not called while the text itself is wanted:
-  /// selected, pointed at, or scrolled back to.
-  std::function<void(const FormulaGround&, vantor::Window&, vantor::App&)> paint_formulas;
+  /// May be null.
+  std::shared_ptr<FormulaLayer> formulas;
   /// Called once the screen is painted.
   std::function<void(vantor::Window&, vantor::App&)> painted;
 
+  void prepaint(vantor::Window& window, vantor::App& app);
   void paint(const vantor::Bounds& bounds, vantor::Window& window, vantor::App& app);
 };
 

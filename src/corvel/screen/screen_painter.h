@@ -14,8 +14,6 @@ class ScreenPainter {
   ScreenPainter(ScreenViewState& view, const CellMetrics& metrics, vantor::Window& window,
                 vantor::DevicePoint offset = {});
 
-  const ScreenColors& colors() const { return colors_; }
-
   void paint_background(const vantor::Bounds& bounds);
   /// The first rows with their text.
   void paint_rows(int count);

@@ -79,6 +79,7 @@ void Corvel::on_wheel(const vantor::WheelScroll& wheel, Window&, Context& cx) {
   int lines = wheel_.take_lines(mode, *moved);
   if (lines == 0) return;
   if (mode.use == WheelMode::Use::ScrollHistory) {
+    if (lines > 0) lines += shown_.formulas()->lines_above();
     terminal.lock()->term().scroll_display(lines);
     return sync_screen_from_terminal(ShownPane::Look::Always, cx);
   }

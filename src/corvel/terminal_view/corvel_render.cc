@@ -115,7 +115,12 @@ void Corvel::listen_to_pointer(vantor::Div& root, Context& cx) {
       .on_mouse_down(MouseButton::Middle, call(&Corvel::on_press, cx))
       .on_mouse_down(MouseButton::Right, call(&Corvel::on_press, cx))
       .on_mouse_move(call(&Corvel::on_move, cx))
-      .on_scroll_wheel(call(&Corvel::on_wheel, cx))
+      // Also over formulas that have nothing to scroll.
+      .on_any<vantor::WheelScroll>([turn = call(&Corvel::on_wheel, cx)](
+                                       const vantor::WheelScroll& event, DispatchPhase phase,
+                                       vantor::HitboxId terminal, Window& window, App& app) {
+        if (phase == DispatchPhase::Bubble && window.is_hit(terminal)) turn(event, window, app);
+      })
       // Wherever the button is let go.
       .on_any<ButtonRelease>([release](const ButtonRelease& event, DispatchPhase phase,
                                        vantor::HitboxId, Window& window, App& app) {
@@ -126,7 +131,8 @@ void Corvel::listen_to_pointer(vantor::Div& root, Context& cx) {
 AnyElement Corvel::render_screen(Window& window, Context& cx) const {
   ScreenCanvas screen{.metrics = metrics_,
                       .view = shown_.shared_screen(),
-                      .smooth_caret = caret_motion(cx) == Motion::Smooth};
+                      .smooth_caret = caret_motion(cx) == Motion::Smooth,
+                      .formulas = shown_.formulas()};
   bool answers_call = shown_->meta.stamp && is_looked_at(window);
   if (can_use_terminal() && (recorder_ || answers_call || memory_.has_to_hear_of(shown_->key()))) {
     screen.painted = [view = cx.weak(), answers_call](Window&, App& app) {
@@ -138,7 +144,11 @@ AnyElement Corvel::render_screen(Window& window, Context& cx) const {
     };
   }
   return vantor::canvas(
-             [screen = std::move(screen)](const Bounds& bounds, Window& window, App& app) mutable {
+             [screen = std::move(screen)](const Bounds&, Window& window, App& app) mutable {
+               screen.prepaint(window, app);
+               return std::move(screen);
+             },
+             [](const Bounds& bounds, ScreenCanvas& screen, Window& window, App& app) {
                screen.paint(bounds, window, app);
                vantor::key_present::mark_drawn();
              })

@@ -26,8 +26,7 @@ bool ShownPane::is_at_live_bottom() const {
 ShownPane::News ShownPane::look(Look when) {
   pane_->glass->note_seen();
   News news{.changes = pane_->glass->take_changes()};
-  news.is_other_screen =
-      (news.changes || when == Look::Always) && screen_->sync(*pane_->terminal().lock());
+  news.is_other_screen = (news.changes || when == Look::Always) && copy_screen();
   seen_by_next_frame_ = true;
   if (!news.is_other_screen) tell_that_it_was_seen();
   return news;
@@ -35,8 +34,15 @@ ShownPane::News ShownPane::look(Look when) {
 
 void ShownPane::look_for_frame() {
   pane_->glass->note_seen();
-  screen_->sync(*pane_->terminal().lock());
+  copy_screen();
   tell_that_it_was_seen();
+}
+
+bool ShownPane::copy_screen() {
+  const headless::Terminal::Lock terminal = pane_->terminal().lock();
+  const bool changed = screen_->sync(*terminal);
+  formulas_->read(*terminal, screen_->content, changed);
+  return changed;
 }
 
 void ShownPane::tell_that_it_was_seen() {

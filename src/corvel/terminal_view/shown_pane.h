@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 
+#include "corvel/formulas/view/formula_overlay.h"
 #include "corvel/screen/screen_view_state.h"
 #include "corvel/terminal_view/active_pane.h"
 #include "corvel/terminal_view/screen_history.h"
@@ -23,6 +24,7 @@ class ShownPane {
   ScreenViewState& screen() const { return *screen_; }
   /// For the canvas that paints it.
   const std::shared_ptr<ScreenViewState>& shared_screen() const { return screen_; }
+  const std::shared_ptr<FormulaOverlay>& formulas() const { return formulas_; }
   /// The user sees what the program prints now, and not the history.
   bool is_at_live_bottom() const;
 
@@ -39,10 +41,14 @@ class ShownPane {
   void look_for_frame();
 
  private:
+  /// Returns whether there is something to draw.
+  bool copy_screen();
   void tell_that_it_was_seen();
 
   std::optional<ActivePane> pane_;
   std::shared_ptr<ScreenViewState> screen_ = std::make_shared<ScreenViewState>();
+  const std::shared_ptr<FormulaOverlay> formulas_ =
+      std::make_shared<FormulaOverlay>(std::make_shared<Typesetting>());
   ScreenHistory history_;
   /// The pane's changes are in the next frame: it need not tell of more before that.
   bool seen_by_next_frame_ = false;

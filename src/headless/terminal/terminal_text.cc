@@ -54,18 +54,14 @@ class PlainText {
   bool has(const Cell& cell, const brindle_terminal::CellExtra& extra) const {
     Rgb background = shown(cell.background, background_);
     return !any(cell.flags & Flags::Hidden) && !extra.hyperlink && background == background_ &&
-           shown(cell.foreground, foreground_) != background && is_visible(cell.character) &&
-           std::ranges::all_of(extra.zero_width, is_visible);
+           shown(cell.foreground, foreground_) != background && is_plain_char(cell.character) &&
+           std::ranges::all_of(extra.zero_width, is_plain_char);
   }
 
  private:
   Rgb shown(parvex::Color color, Rgb otherwise) const {
     CellColor own = colors_[color];
     return own.is_set() ? own.rgb : otherwise;
-  }
-  static bool is_visible(char32_t character) {
-    constexpr std::u32string_view joiners = U"\u200C\u200D\u034F\uFFFD";
-    return !is_invisible_char(character) && !joiners.contains(character);
   }
 
   const ColorTable colors_;
@@ -78,7 +74,7 @@ class PlainText {
 std::string row_text(const Term& term, int row) {
   const Row& cells = term.grid().row(row);
   RowText text;
-  for (const Cell& cell : cells.cells()) {
+  for (const Cell& cell : cells.written()) {
     if (!is_spacer(cell)) text.append(cell, cells.extra(cell).zero_width);
   }
   return text.take_without_end_space();
@@ -103,7 +99,6 @@ std::optional<HistoryLine> read_history_line(const TerminalState& state, size_t 
 
   constexpr int prompt =
       std::to_underlying(SemanticMark::PromptStart) | std::to_underlying(SemanticMark::InputStart);
-  constexpr size_t most_characters = 4096;
   const HistoryLine rejected{.rejected = true};
   const Row& row = grid.row(static_cast<int>(index) - grid.history_size());
   if (row.marker() & prompt) return rejected;
@@ -114,7 +109,7 @@ std::optional<HistoryLine> read_history_line(const TerminalState& state, size_t 
     if (is_spacer(cell)) continue;
     const brindle_terminal::CellExtra& extra = row.extra(cell);
     characters += 1 + extra.zero_width.size();
-    if (characters > most_characters || !plain.has(cell, extra)) return rejected;
+    if (characters > most_plain_characters || !plain.has(cell, extra)) return rejected;
     text.append(cell, extra.zero_width);
   }
   // Where the text goes on, the spaces are a part of it.
@@ -143,6 +138,12 @@ bool is_invisible_char(char32_t character) {
   };
   auto range = std::ranges::lower_bound(invisible, character, {}, &Range::last);
   return range != std::end(invisible) && character >= range->first;
+}
+
+bool is_plain_char(char32_t character) {
+  if (character >= U' ' && character <= U'~') return true;
+  constexpr std::u32string_view joiners = U"\u200C\u200D\u034F\uFFFD";
+  return !is_invisible_char(character) && !joiners.contains(character);
 }
 
 }  // namespace headless

@@ -12,7 +12,8 @@
 
 namespace headless {
 
-/// Without the white space at its end. The row is one of the screen, wherever the view is.
+/// Without the white space at its end. The row is one of the screen, wherever the view is, or a
+/// negative one of the history.
 std::string row_text(const brindle_terminal::Term& term, int row);
 
 struct ChangedRow {
@@ -44,5 +45,9 @@ std::optional<uint64_t> history_cache_valid(const TerminalState& state,
 
 /// A control or format character, or another that leaves no trace on the screen.
 bool is_invisible_char(char32_t character);
+/// One that is seen, and stands for itself.
+bool is_plain_char(char32_t character);
+/// A line with more of them is no plain text.
+inline constexpr size_t most_plain_characters = 4096;
 
 }  // namespace headless

@@ -53,7 +53,7 @@ base::Result<GlyphImage> draw_glyph(const FontFace& face, uint32_t glyph, const 
     constexpr FT_Matrix lean{0x10000, 0x3333, 0, 0x10000};  // by 11 degrees
     FT_Outline_Transform(&outline, &lean);
   }
-  FT_Outline_Translate(&outline, to_fixed(place.x), 0);
+  FT_Outline_Translate(&outline, to_fixed(place.x), -to_fixed(place.y));
   TRY(check(FT_Render_Glyph(drawing->glyph, FT_RENDER_MODE_NORMAL), "drawing a glyph"));
 
   const FT_Bitmap& bitmap = drawing->glyph->bitmap;

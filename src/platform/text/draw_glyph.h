@@ -23,6 +23,8 @@ struct GlyphPlace {
   float size = 0;
   /// How far right of a whole pixel the glyph begins, from 0 to 1.
   float x = 0;
+  /// How far below a whole pixel its base line is, likewise. Only without `fit_to_rows`.
+  float y = 0;
   /// Moves the strokes that lie flat onto whole rows of pixels. Widths and places along the
   /// line stay what they are, so that text has its true spacing.
   bool fit_to_rows = true;

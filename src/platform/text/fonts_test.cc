@@ -176,6 +176,13 @@ TEST_F(Fonts, DrawGlyphsBetweenThePixels) {
   float at_zero = middle(draw_glyph(face, glyph, {.size = 13}).value());
   for (float x : {0.25f, 0.5f, 0.75f})
     EXPECT_NEAR(middle(draw_glyph(face, glyph, {.size = 13, .x = x}).value()), at_zero + x, 0.05f);
+
+  // Half a pixel down, a line that was on one row is on two.
+  auto rows = [&](float y) {
+    GlyphPlace place{.size = 13, .y = y, .fit_to_rows = false};
+    return draw_glyph(face, face.glyph_for_char('_'), place)->height;
+  };
+  EXPECT_EQ(rows(0) + rows(0.5f), 3);
 }
 
 TEST_F(Fonts, PutFlatStrokesOntoWholeRows) {

@@ -77,7 +77,8 @@ base::Result<std::unique_ptr<PaperView>> PaperView::create(
   auto renderer = TRY(create_window_renderer(devices, {}));
   TRY(renderer->resize(static_cast<uint32_t>(options.size.width * options.scale),
                        static_cast<uint32_t>(options.size.height * options.scale)));
-  auto app = App::create(std::make_shared<FakePlatform>());
+  auto platform = std::make_shared<FakePlatform>();
+  auto app = App::create(platform);
   app->text_system = std::make_shared<TextSystem>(std::make_shared<DirectWriteTextSystem>(devices),
                                                   fallback_fonts());
   auto window = app->update([&](App& app) {
@@ -87,13 +88,15 @@ base::Result<std::unique_ptr<PaperView>> PaperView::create(
     window->set_root(build(*window, app));
     return window;
   });
-  std::unique_ptr<PaperView> view(new PaperView(std::move(app), std::move(window)));
+  std::unique_ptr<PaperView> view(
+      new PaperView(std::move(platform), std::move(app), std::move(window)));
   view->draw();
   return view;
 }
 
-PaperView::PaperView(std::shared_ptr<App> app, std::unique_ptr<Window> window)
-    : app_(std::move(app)), window_(std::move(window)) {}
+PaperView::PaperView(std::shared_ptr<FakePlatform> platform, std::shared_ptr<App> app,
+                     std::unique_ptr<Window> window)
+    : platform_(std::move(platform)), app_(std::move(app)), window_(std::move(window)) {}
 PaperView::~PaperView() = default;
 
 void PaperView::draw() {
@@ -116,6 +119,7 @@ void PaperView::click(Point position) {
 }
 
 base::Result<> PaperView::save(const std::string& file) {
+  platform_->fake_dispatcher->run();
   window_->platform_window->request_frame_capture();
   draw();
   CapturedFrame frame = TRY(window_->platform_window->take_captured_frame());

@@ -17,6 +17,8 @@
 
 namespace vantor {
 
+class FakePlatform;
+
 struct PaperOptions {
   Size size{940, 600};
   float scale = 1;
@@ -35,13 +37,15 @@ class PaperView {
   /// Hands the window an event, as the system would, and draws what has changed.
   void input(const InputEvent& event);
   void click(Point position);
-  /// Writes the window's picture as PNG.
+  /// Writes the window's picture as PNG, once all is done that runs in the background.
   base::Result<> save(const std::string& file);
 
  private:
-  PaperView(std::shared_ptr<App> app, std::unique_ptr<Window> window);
+  PaperView(std::shared_ptr<FakePlatform> platform, std::shared_ptr<App> app,
+            std::unique_ptr<Window> window);
   void draw();
 
+  const std::shared_ptr<FakePlatform> platform_;
   const std::shared_ptr<App> app_;
   std::unique_ptr<Window> window_;
 };

@@ -42,4 +42,23 @@ GlyphGammaParams glyph_gamma_params(const TextRenderingParameters& wanted) {
   return params;
 }
 
+std::array<uint8_t, 256> corrected_coverages(const Rgba& color) {
+  // The same as in render/shaders/common.hlsl.
+  const GlyphGammaParams params = glyph_gamma_params();
+  const auto& ratios = params.gamma_ratios;
+  const float brightness = (color.red + 2 * color.green + color.blue) / 4;
+  const float contrast =
+      params.grayscale_enhanced_contrast * std::clamp(4 * (0.75f - brightness), 0.0f, 1.0f);
+  std::array<uint8_t, 256> corrected{};
+  for (size_t i = 0; i < corrected.size(); ++i) {
+    const float coverage = static_cast<float>(i) / 255;
+    const float c = coverage * (1 + contrast) / (1 + coverage * contrast);
+    const float gamma =
+        (ratios[0] * brightness + ratios[1]) * c + ratios[2] * brightness + ratios[3];
+    corrected[i] =
+        static_cast<uint8_t>(std::lround(255 * std::clamp(c + c * (1 - c) * gamma, 0.0f, 1.0f)));
+  }
+  return corrected;
+}
+
 }  // namespace vantor

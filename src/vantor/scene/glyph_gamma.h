@@ -2,6 +2,9 @@
 // heavy in light colours on dark ground and the other way round.
 #pragma once
 #include <array>
+#include <cstdint>
+
+#include "vantor/values/color.h"
 
 namespace vantor {
 
@@ -18,5 +21,8 @@ struct GlyphGammaParams {
 
 /// A value that isn't a finite number is replaced by the system's, which is the default.
 GlyphGammaParams glyph_gamma_params(const TextRenderingParameters& wanted = {});
+
+/// What the shaders make of each coverage in a colour: for pictures that stand beside text.
+std::array<uint8_t, 256> corrected_coverages(const Rgba& color);
 
 }  // namespace vantor

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cmath>
 
 namespace vantor {
@@ -24,6 +25,17 @@ TEST(GlyphGamma, StaysWithinWhatTheTableKnows) {
     EXPECT_FLOAT_EQ(params.gamma_ratios[0], c.first_ratio) << c.wanted.gamma;
     EXPECT_FLOAT_EQ(params.grayscale_enhanced_contrast, c.contrast) << c.wanted.gamma;
   }
+}
+
+TEST(GlyphGamma, MakesUpForLightTextThatLooksThin) {
+  const auto dark = corrected_coverages(color_from_rgb_hex(0x000000));
+  const auto light = corrected_coverages(color_from_rgb_hex(0xFFFFFF));
+  for (const auto& corrected : {dark, light}) {
+    EXPECT_EQ(corrected[0], 0);
+    EXPECT_EQ(corrected[255], 255);
+    EXPECT_TRUE(std::ranges::is_sorted(corrected));
+  }
+  EXPECT_GT(light[128], dark[128] + 30);
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
-"""Writes font files into a C++ header, each with its family renamed in the file itself.
+"""Writes font files into a C++ header, with their families renamed in the files themselves.
 
-usage: embed_fonts.py OUTPUT "NEW FAMILY=FILE"...
+usage: embed_fonts.py OUTPUT ["NEW FAMILY="]FILE...
 """
 import os
 import struct
@@ -39,8 +39,14 @@ def rename(font, family):
 output, *fonts = sys.argv[1:]
 os.makedirs(os.path.dirname(output), exist_ok=True)
 with open(output, "w") as header:
-    for number, (family, path) in enumerate(font.split("=") for font in fonts):
-        font = rename(bytearray(open(path, "rb").read()), family)
+    header.write("#include <string_view>\n")
+    header.write("struct FontFile {\n  std::string_view name;\n  std::string_view bytes;\n};\n")
+    header.write("constexpr FontFile font_files[] = {\n")
+    for family, _, path in (font.rpartition("=") for font in fonts):
+        font = bytearray(open(path, "rb").read())
+        if family:
+            font = rename(font, family)
         lines = (font[at : at + 64].hex("x") for at in range(0, len(font), 64))
         text = "\n".join('"\\x' + line.replace("x", "\\x") + '"' for line in lines)
-        header.write(f"constexpr char font_{number}[] =\n{text};\n")
+        header.write(f'{{"{os.path.basename(path)}",\n{{{text}, {len(font)}}}}},\n')
+    header.write("};\n")

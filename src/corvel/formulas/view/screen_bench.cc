@@ -5,11 +5,10 @@
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 
-#include "corvel/screen/screen_canvas.h"
+#include "corvel/formulas/view/testing/terminal_page.h"
 #include "platform/text/embedded/embedded_fonts.h"
 #include "testing/allocations.h"
 #include "vantor/desktop/text/direct_write_text_system.h"
-#include "vantor/elements/canvas.h"
 #include "vantor/platform/fake/fake_platform.h"
 #include "vantor/window/open_window.h"
 
@@ -18,22 +17,6 @@ namespace {
 
 constexpr int columns = 200;
 constexpr int rows = 60;
-
-struct Screen {
-  TerminalFace face;
-  std::shared_ptr<ScreenViewState> view = std::make_shared<ScreenViewState>();
-
-  explicit Screen(TerminalFace face) : face(face) {}
-
-  vantor::AnyElement render(vantor::Window& window, vantor::EntityContext<Screen>&) {
-    ScreenCanvas screen{
-        .metrics = cell_metrics(window, 14, 12, 12, face), .view = view, .smooth_caret = false};
-    return vantor::canvas([screen = std::move(screen)](
-                              const vantor::Bounds& bounds, vantor::Window& window,
-                              vantor::App& app) mutable { screen.paint(bounds, window, app); })
-        .size_full();
-  }
-};
 
 class Shown {
  public:
@@ -44,31 +27,33 @@ class Shown {
     (void)app_->text_system->add_fonts({fonts.begin(), fonts.end()});
     vantor::WindowOptions options{.bounds = vantor::WindowBounds{.bounds = {{}, {1800, 1250}}}};
     window_ = open_window(*app_, options, [&](vantor::Window&, vantor::App& app) {
-                return app.create_entity<Screen>(face);
+                return app.create_entity<TerminalPage>(
+                    TerminalPage::Options{.columns = columns, .rows = rows, .face = face});
               }).value();
   }
 
   /// The program prints, and the window shows it.
   void frame(std::string_view output) {
-    terminal_->lock()->feed_bytes(output, {});
-    (void)window_.update(*app_, [&](Screen& screen, vantor::Window&, auto& cx) {
-      if (screen.view->sync(*terminal_->lock())) cx.notify();
+    (void)window_.update(*app_, [&](TerminalPage& page, vantor::Window&, auto& cx) {
+      page.feed(output);
+      cx.notify();
     });
     platform_->windows.back()->request_frame({.must_present = true});
   }
+  void finish_background_work() { platform_->fake_dispatcher->run(); }
 
   /// Calls `work` with the view and the window, as code does that paints it.
   template <class F>
   void with_view(F work) {
-    (void)window_.update(
-        *app_, [&](Screen& screen, vantor::Window& window, auto&) { work(*screen.view, window); });
+    (void)window_.update(*app_, [&](TerminalPage& page, vantor::Window& window, auto&) {
+      work(*page.view, window);
+    });
   }
 
  private:
   std::shared_ptr<vantor::FakePlatform> platform_ = std::make_shared<vantor::FakePlatform>();
   std::shared_ptr<vantor::App> app_ = vantor::App::create(platform_);
-  vantor::WindowHandle<Screen> window_;
-  std::unique_ptr<headless::Terminal> terminal_ = headless::Terminal::create(columns, rows).value();
+  vantor::WindowHandle<TerminalPage> window_;
 };
 
 /// Shows the outputs in turn.
@@ -76,7 +61,10 @@ void measure(benchmark::State& state, const std::string& start, const std::strin
              const std::string& second, TerminalFace face = {.face = Face::Hack}) {
   Shown shown(face);
   shown.frame(start);
-  for (int i = 0; i < 40; ++i) shown.frame(i % 2 ? second : first);
+  for (int i = 0; i < 40; ++i) {
+    shown.frame(i % 2 ? second : first);
+    shown.finish_background_work();
+  }
   size_t before = testing::allocations();
   for (int i = 0; auto _ : state) shown.frame(i++ % 2 ? second : first);
   state.counters["allocations"] = static_cast<double>(testing::allocations() - before) /
@@ -120,6 +108,22 @@ void all_rows_changed_with_ligatures(benchmark::State& state) {
   measure(state, "", page(0, ascii), page(1, ascii), {.face = Face::FiraCode, .ligatures = true});
 }
 BENCHMARK(all_rows_changed_with_ligatures)->Unit(benchmark::kMicrosecond);
+
+// ---- Formulas ----
+
+/// A program that prints nothing else.
+std::string page_of_formulas(int number) {
+  std::string text = "\x1b[?25l\x1b[H";
+  for (int row = 0; row < rows; ++row)
+    text += fmt::format("{}\\(x_{{{}}}^2\\) is one and \\(\\sqrt{{{}}}\\) another",
+                        row > 0 ? "\r\n" : "", row + number, row);
+  return text;
+}
+
+void all_formulas_changed(benchmark::State& state) {
+  measure(state, "", page_of_formulas(0), page_of_formulas(1));
+}
+BENCHMARK(all_formulas_changed)->Unit(benchmark::kMicrosecond);
 
 // ---- Links ----
 

@@ -12,9 +12,8 @@
 #include <iterator>
 #include <string>
 
-#include "corvel/screen/screen_canvas.h"
+#include "corvel/formulas/view/testing/terminal_page.h"
 #include "platform/text/embedded/embedded_fonts.h"
-#include "vantor/elements/canvas.h"
 #include "vantor/paper/paper_view.h"
 
 namespace corvel {
@@ -67,26 +66,6 @@ bool parse(int count, char** arguments, Options& options) {
   return true;
 }
 
-struct Screen {
-  Options options;
-  std::string output;
-  std::shared_ptr<ScreenViewState> view = std::make_shared<ScreenViewState>();
-
-  vantor::AnyElement render(vantor::Window& window, vantor::EntityContext<Screen>&) {
-    ScreenCanvas screen{.metrics = cell_metrics(window, options.font_size, 12, 12, options.face),
-                        .view = view,
-                        .smooth_caret = false};
-    auto terminal = headless::Terminal::create(std::max<int>(2, screen.metrics.cols),
-                                               std::max<int>(1, screen.metrics.rows))
-                        .value();
-    terminal->lock()->feed_bytes(output, {});
-    view->sync(*terminal->lock());
-    return vantor::canvas([screen](const vantor::Bounds& bounds, vantor::Window& window,
-                                   vantor::App& app) mutable { screen.paint(bounds, window, app); })
-        .size_full();
-  }
-};
-
 base::Result<> draw(const Options& options, std::string output) {
   vantor::PaperOptions paper{.size = {options.width, options.height}, .scale = options.scale};
   if (options.is_light) paper.appearance = vantor::WindowAppearance::Light;
@@ -95,7 +74,9 @@ base::Result<> draw(const Options& options, std::string output) {
       vantor::PaperView::create(paper, [&](vantor::Window&, vantor::App& app) -> vantor::AnyView {
         auto fonts = platform::text::embedded_fonts();
         fonts_added = app.text_system->add_fonts({fonts.begin(), fonts.end()});
-        return app.create_entity<Screen>(options, std::move(output));
+        return app.create_entity<TerminalPage>(
+            TerminalPage::Options{.font_size = options.font_size, .face = options.face},
+            std::move(output));
       }));
   TRY(std::move(fonts_added));
   return view->save(options.file);

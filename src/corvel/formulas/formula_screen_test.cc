@@ -1,0 +1,214 @@
+#include "corvel/formulas/formula_screen.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "corvel/formulas/testing/formula_desk.h"
+
+namespace corvel {
+namespace {
+
+/// What a screen of 40 columns and some rows shows of its formulas.
+std::string seen_after(std::string_view output, int rows = 8) {
+  FormulaDesk desk(40, rows);
+  desk.print(output);
+  return desk.seen();
+}
+
+// ---- Where formulas are shown ----
+
+TEST(FormulaScreen, SetsFormulasIntoTheTextAround) {
+  // The last 34 pixels are left to the buttons.
+  EXPECT_EQ(seen_after("say \\(xy\\) is\n$$z$$\n\n$ "),
+            "0,0 say \n"
+            "40,1 [xy]\n"
+            "60,0  is\n"
+            "178,20 [z]\n");
+  EXPECT_EQ(seen_after("sum\n$$\n\\frac{a}{b}\n$$\nend\n$ "),
+            "0,0 sum\n"
+            "118,30 [\n\\frac{a}{b}\n]\n"
+            "0,80 end\n")
+      << "in the middle of its rows";
+  EXPECT_EQ(seen_after("a $$z$$ b\n\nc\n$ "), "") << "nothing is squeezed out";
+}
+
+TEST(FormulaScreen, WrapsLinesAtWords) {
+  EXPECT_EQ(seen_after("one two three four five six \\(x\\) seven eight nine\n\n$ "),
+            "0,0 one two three four five six \n"
+            "280,1 [x]\n"
+            "290,0  seven \n"
+            "0,20 eight nine\n");
+}
+
+TEST(FormulaScreen, LeavesTextThatIsNoFormulaOrDoesNotFit) {
+  EXPECT_EQ(seen_after("$$\\foo{x}$$\n$ "), "");
+  EXPECT_EQ(seen_after("$$\\frac{a}{b}$$\n$ "), "") << "never half a formula";
+  EXPECT_EQ(seen_after("$$x$$\n"), "178,0 [x]\n") << "no prompt is needed";
+  EXPECT_EQ(seen_after("$$x$$"), "") << "being typed";
+}
+
+TEST(FormulaScreen, ShowsBlocksAboveTheLowestOnlyWhereTheyFit) {
+  const std::string lowest = "$ b\n\\(y\\)\n$ ";
+  EXPECT_EQ(seen_after("$ a\n\\(x\\)\n" + lowest), "0,61 [y]\n0,21 [x]\n");
+  EXPECT_EQ(seen_after("$ a\n$$\\frac{a}{b}$$\n" + lowest), "0,61 [y]\n");
+  EXPECT_EQ(seen_after("$ a\n\n$$\n\\frac{a}{b}\n$$\n" + lowest),
+            "0,121 [y]\n135,50 [\n\\frac{a}{b}\n]\n");
+  EXPECT_EQ(seen_after("$ a\n$$" + std::string(41, 'x') + "$$\n" + lowest), "0,81 [y]\n")
+      << "too wide";
+}
+
+TEST(FormulaScreen, ReadsOnlyPlainText) {
+  for (const char* row : {"\x1b[41m\\(x\\)\x1b[m", "\x1b[8m\\(x\\)\x1b[m", "a\u202Eb \\(x\\)",
+                          "\x1b]8;;http://a\x1b\\\\(x\\)\x1b]8;;\x1b\\",
+                          "\x1b[38;2;17;19;21m\\(x\\)\x1b[m", "\x1b]133;A\x07\\(x\\)"})
+    EXPECT_EQ(seen_after(std::string(row) + "\n$ "), "") << row;
+  EXPECT_EQ(seen_after("\x1b[1;31m\\(x\\)\x1b[m\n$ "), "0,1 [x]\n") << "bold and in colour";
+}
+
+TEST(FormulaScreen, KnowsCodeBlocksByTheirBeginning) {
+  const std::string block = "```\n# install\n\\(a\\)\n```\n\n\\(b\\)\n";
+  EXPECT_EQ(seen_after(block + "$ "), "0,101 [b]\n");
+  EXPECT_EQ(seen_after(block + "$ ", 5), "0,61 [b]\n") << "its first line has scrolled away";
+  EXPECT_EQ(seen_after("```\nme@host:~$ cat\n\\(b\\)\nme@host:~$ "), "0,41 [b]\n")
+      << "a prompt ends it";
+}
+
+// ---- Programs that fill the screen ----
+
+TEST(FormulaScreen, ShowsFormulasAboveTheInputOfAFullScreenProgram) {
+  const std::string full = "\x1b[?1049h\x1b[H";
+  EXPECT_EQ(seen_after(full + "\\(x\\)\n\n╭──\n│ > "), "0,1 [x]\n");
+  EXPECT_EQ(seen_after(full + "\\(x\\)\n$ "), "0,1 [x]\n") << "a shell in it";
+  EXPECT_EQ(seen_after(full + "\\(x\\)\nme@host:~$ "), "0,1 [x]\n");
+  const std::string file = full + "# Title\n\\(x\\)\n$ ls\n> quote\n\n$$y$$";
+  EXPECT_EQ(seen_after(file + "\x1b[H"), "") << "an editor";
+  EXPECT_EQ(seen_after(file), "") << "whose cursor is in a formula";
+}
+
+TEST(FormulaScreen, UsesBlankRowsAboveTheCursorOfAFullScreenProgram) {
+  const std::string full = "\x1b[?1049h\x1b[H";
+  EXPECT_EQ(seen_after(full + "\n$$\\frac{a}{b}$$\n\n\n\n"), "128,40 [\\frac{a}{b}]\n");
+  EXPECT_EQ(seen_after(full + "\n$$\\frac{a}{b}$$\n\n"), "") << "too few of them";
+  EXPECT_EQ(seen_after(full + "text\n$$\\frac{a}{b}$$\n\n\n\n"), "") << "a part of a text";
+  EXPECT_EQ(seen_after(full + "`\n\n$$x$$\n\n\n\n"), "");
+}
+
+// ---- What changes ----
+
+TEST(FormulaScreen, TypesetsEachFormulaOnceWhileTextScrollsBy) {
+  FormulaDesk desk(40, 6);
+  for (int line = 0; line < 300; ++line) {
+    // A word at a time.
+    const std::string formula = fmt::format("\\(x_{}\\)", line % 100);
+    desk.print("with ");
+    desk.print(formula);
+    desk.print(" and\n");
+    const std::string text = desk.seen();
+    EXPECT_EQ(std::ranges::count(text, '['), std::min(line + 1, 5)) << line;
+  }
+  EXPECT_EQ(desk.typeset, 100);
+}
+
+TEST(FormulaScreen, KeepsAFormulaWhoseFirstLineHasScrolledAway) {
+  FormulaDesk desk(40, 5);
+  desk.print("\n\n$$\n\\frac{a}{b}\n$$\nend\n");
+  const std::string formula = "[\n\\frac{a}{b}\n]\n";
+  EXPECT_EQ(desk.seen(), "118,10 " + formula + "0,60 end\n");
+  desk.print("\n");
+  EXPECT_EQ(desk.seen(), "") << "cut off by half a row";
+}
+
+TEST(FormulaScreen, StartsAnewForAnotherTerminal) {
+  FormulaDesk desk(40, 5);
+  desk.print("\\(x\\)\n");
+  desk.screen.reader.shows_source = true;
+  desk.terminal = headless::Terminal::create(40, 5).value();
+  desk.print("text\n");
+  EXPECT_EQ(desk.seen(), "");
+  EXPECT_FALSE(desk.screen.reader.shows_source);
+}
+
+// ---- Somebody reads ----
+
+class FormulaReaderTest : public testing::Test {
+ protected:
+  /// A paragraph of 12 lines on 5 rows, the last of which is a prompt.
+  FormulaReaderTest() {
+    for (int line = 0; line < 12; ++line) desk.print(fmt::format("line {} \\(x\\)\n", line));
+    desk.print("$ ");
+  }
+  bool scroll(int pixels) {
+    const bool moved = desk.screen.scroll(*desk.frame.panel, pixels);
+    desk.show();
+    return moved;
+  }
+  std::string first_line() {
+    const std::string text = desk.seen();
+    return text.substr(0, text.find('\n'));
+  }
+
+  FormulaDesk desk{40, 5};
+};
+
+TEST_F(FormulaReaderTest, GoesUpToTheBeginningAndBackToTheEnd) {
+  EXPECT_EQ(first_line(), "0,0 line 8 ");
+  EXPECT_TRUE(scroll(30));
+  EXPECT_EQ(first_line(), "0,-10 line 6 ") << "out of the history";
+  EXPECT_EQ(desk.screen.lines_above(*desk.frame.panel), 2);
+  EXPECT_TRUE(scroll(1000));
+  EXPECT_EQ(first_line(), "0,0 line 0 ");
+  EXPECT_FALSE(scroll(30)) << "the terminal scrolls on";
+  EXPECT_EQ(desk.screen.lines_above(*desk.frame.panel), 8);
+  EXPECT_TRUE(scroll(-30));
+  EXPECT_EQ(first_line(), "0,-10 line 1 ");
+  EXPECT_TRUE(scroll(-1000));
+  EXPECT_EQ(first_line(), "0,0 line 8 ");
+  EXPECT_FALSE(desk.screen.reader.is_reading());
+  EXPECT_FALSE(scroll(-30));
+}
+
+TEST_F(FormulaReaderTest, HasNothingToScrollWhereTheParagraphBeginsInView) {
+  desk.print("\x1b[2J\x1b[Hone\n\n\\(x\\)\n$ ");
+  EXPECT_FALSE(scroll(30));
+  EXPECT_FALSE(desk.screen.reader.is_reading());
+}
+
+TEST_F(FormulaReaderTest, StaysUntilTheNextLine) {
+  scroll(30);
+  desk.print("ls");
+  EXPECT_EQ(first_line(), "0,-10 line 6 ") << "typing changes nothing";
+  desk.screen.reader.shows_source = true;
+  desk.print("\nfile \\(y\\)\n$ ");
+  EXPECT_FALSE(desk.screen.reader.is_reading());
+  EXPECT_TRUE(desk.screen.reader.shows_source) << "but this is for good";
+}
+
+TEST_F(FormulaReaderTest, SelectsSourceAndKeepsItWhileTheBlockGrows) {
+  const MathBlock* panel = &desk.frame.panel->block[0];
+  auto selected = [&] {
+    return desk.screen.reader.selected_source_text(desk.frame.panel->block->text);
+  };
+  EXPECT_EQ(selected(), panel->text) << "all of it";
+  desk.screen.reader.begin_selection(*panel, 75, 25);
+  EXPECT_EQ(selected(), "\\(x\\)");
+  desk.screen.reader.extend_selection(*panel, 55, 5);
+  EXPECT_EQ(selected(), "8 \\(x\\)\nline 9 \\(x\\)");
+  desk.screen.reader.scroll_to(*panel, 0);
+  EXPECT_TRUE(scroll(30));
+  EXPECT_EQ(selected(), "8 \\(x\\)\nline 9 \\(x\\)");
+}
+
+TEST_F(FormulaReaderTest, MovesAFormulaThatIsTooWide) {
+  desk.print("\x1b[2J\x1b[Habc\n$$" + std::string(39, 'x') + "$$\n$ ");
+  const FormulaPlacement panel = *desk.frame.panel;
+  const FlowItem& formula = panel.block->items.back();
+  EXPECT_FALSE(desk.screen.scroll_sideways(panel, 5, -100)) << "not the text above it";
+  EXPECT_TRUE(desk.screen.scroll_sideways(panel, formula.y, -10));
+  EXPECT_EQ(desk.screen.reader.sideways_offset(formula), 10);
+  EXPECT_TRUE(desk.screen.scroll_sideways(panel, formula.y, -100));
+  EXPECT_EQ(desk.screen.reader.sideways_offset(formula), 390 - 366);
+  EXPECT_FALSE(desk.screen.scroll_sideways(panel, formula.y, -100));
+}
+
+}  // namespace
+}  // namespace corvel

@@ -1,0 +1,98 @@
+#include "corvel/formulas/history_above.h"
+
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+#include "corvel/formulas/scanner.h"
+#include "headless/terminal/terminal_text.h"
+#include "parvex/handler.h"
+
+namespace corvel {
+
+using brindle_terminal::Row;
+using brindle_terminal::Term;
+using brindle_terminal::TermMode;
+
+static bool has_sign(const headless::ScreenRow& row) {
+  return std::ranges::any_of(row.cells, [](const headless::ScreenCell& cell) {
+    return cell.character == U'$' || cell.character == U'\\';
+  });
+}
+
+void HistoryAbove::note_signs(const headless::ScreenContent& content) {
+  const headless::RowChanges& changes = content.row_changes;
+  const size_t count = content.rows.size();
+  if (changes.all || has_sign_.size() != count) {
+    has_sign_.resize(count);
+    for (size_t row = 0; row < count; ++row) has_sign_[row] = has_sign(content.rows[row]);
+    return;
+  }
+  std::ranges::rotate(has_sign_, has_sign_.begin() + static_cast<std::ptrdiff_t>(changes.scrolled));
+  for (size_t row = 0; row < changes.marks.size(); ++row) {
+    if (changes.marks[row]) has_sign_[row] = has_sign(content.rows[row]);
+  }
+}
+
+bool HistoryAbove::may_have_math() const {
+  return std::ranges::any_of(has_sign_, std::identity());
+}
+
+/// The lines that scroll by tell whether the view begins in a code block.
+void HistoryAbove::follow_code(const Term& term, uint64_t scrolled) {
+  constexpr uint64_t most_lines = 1000;
+  if (scrolled > most_lines) fence_ = {};
+  if (scrolled == 0 || scrolled > most_lines) return;
+  const auto count = static_cast<int>(scrolled);
+  for (int line = -std::min(count, term.grid().history_size()); line < 0; ++line) {
+    const Row& row = term.grid().row(line);
+    const bool is_prompt = row.marker() & std::to_underlying(parvex::SemanticMark::PromptStart);
+    if (is_prompt) fence_ = {};
+    auto first = std::ranges::find_if(row.written(),
+                                      [](const auto& cell) { return cell.character != U' '; });
+    if (first == row.written().end()) continue;
+    if (!fence_.is_open() && first->character != U'`' && first->character != U'~') continue;
+    const std::string text = headless::row_text(term, line);
+    if (is_prompt_in_code(text)) {
+      fence_ = {};
+    } else {
+      fence_.take(text);
+    }
+  }
+}
+
+void HistoryAbove::read(const headless::TerminalState& terminal,
+                        const headless::ScreenContent& content, bool changed, size_t wanted) {
+  const Term& term = terminal.term();
+  const Context context{.terminal = terminal.id(),
+                        .line_origin = terminal.line_origin(),
+                        .display_offset = term.grid().display_offset(),
+                        .alternate_screen = any(term.mode() & TermMode::AlternateScreen)};
+  if (!changed && context == context_ && wanted == wanted_) return;
+  ++revision_;
+  if (context.terminal != context_.terminal) has_sign_.clear();
+  note_signs(content);
+  if (!context.alternate_screen) {
+    if (context.terminal != context_.terminal) fence_ = {};
+    const uint64_t known = context.terminal == context_.terminal ? context_.line_origin : 0;
+    follow_code(term, context.line_origin - known);
+  }
+  context_ = context;
+  wanted_ = wanted;
+  has_mouse_mode_ = any(term.mode() & TermMode::MouseReports) && !terminal.is_mouse_muted();
+
+  rows_.clear();
+  count_ = context.alternate_screen
+               ? 0
+               : static_cast<size_t>(term.grid().history_size() - context.display_offset);
+  if (!may_have_math()) return;
+  constexpr size_t least_lines = 17;  // as far as a formula may begin above, and one more
+  for (size_t line = count_ - std::min(count_, std::max(wanted + 1, least_lines)); line < count_;
+       ++line) {
+    headless::HistoryLine read = headless::read_history_line(terminal, line)
+                                     .value_or(headless::HistoryLine{.rejected = true});
+    rows_.push_back({.text = std::move(read.text), .wrapped = read.wraps, .opaque = read.rejected});
+  }
+}
+
+}  // namespace corvel

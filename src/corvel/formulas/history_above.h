@@ -1,0 +1,61 @@
+// What formulas need of a terminal besides the copy of its screen: the lines above the view, where
+// one may have begun. Read under the lock under which the screen is copied:
+//
+//   auto terminal = pane.terminal().lock();
+//   bool changed = view.sync(*terminal);
+//   history.read(*terminal, view.content, changed, 0);
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "corvel/formulas/math_snapshot.h"
+#include "headless/terminal/screen_content.h"
+#include "headless/terminal/terminal.h"
+
+namespace corvel {
+
+class HistoryAbove {
+ public:
+  /// `changed`: the content is another than before. At least `wanted` lines are read, if there are
+  /// so many.
+  void read(const headless::TerminalState& terminal, const headless::ScreenContent& content,
+            bool changed, size_t wanted);
+
+  /// Which lines of which terminal the view shows.
+  struct Context {
+    uint64_t terminal = 0;
+    uint64_t line_origin = 0;
+    int display_offset = 0;
+    bool alternate_screen = false;
+    friend bool operator==(const Context&, const Context&) = default;
+  };
+  const Context& context() const { return context_; }
+  /// Another number than before: something was read that may differ.
+  uint64_t revision() const { return revision_; }
+  /// Whether the view has a dollar sign or a backslash.
+  bool may_have_math() const;
+  bool has_mouse_mode() const { return has_mouse_mode_; }
+
+  /// How many lines lie above the view.
+  size_t count() const { return count_; }
+  /// The last of them. Their code blocks aren't known yet.
+  const std::vector<MathRow>& rows() const { return rows_; }
+  /// The code block that the view begins in.
+  const CodeFence& fence() const { return fence_; }
+
+ private:
+  void note_signs(const headless::ScreenContent& content);
+  void follow_code(const brindle_terminal::Term& term, uint64_t scrolled);
+
+  Context context_;
+  uint64_t revision_ = 0;
+  std::vector<uint8_t> has_sign_;  // by row of the view
+  bool has_mouse_mode_ = false;
+  size_t wanted_ = 0;
+  size_t count_ = 0;
+  std::vector<MathRow> rows_;
+  CodeFence fence_;
+};
+
+}  // namespace corvel

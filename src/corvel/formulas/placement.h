@@ -1,0 +1,36 @@
+// Where the blocks of a screen stand in one frame. What doesn't fit stays text.
+#pragma once
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "corvel/formulas/flow.h"
+#include "corvel/formulas/reader.h"
+#include "corvel/screen/cell_metrics.h"
+
+namespace corvel {
+
+/// A block over its rows. Lengths are device pixels, those of the window's for `top` and `bottom`.
+struct FormulaPlacement {
+  const MathBlock* block = nullptr;
+  int top = 0;
+  int bottom = 0;
+  /// So much of the block lies above `top`.
+  int offset = 0;
+
+  int height() const { return bottom - top; }
+};
+
+struct FormulaFrame {
+  std::vector<FormulaPlacement> blocks;
+  /// The lowest one, which can be scrolled and has buttons.
+  std::optional<FormulaPlacement> panel;
+
+  bool is_empty() const { return blocks.empty() && !panel; }
+};
+
+/// `blocks` begin with the lowest.
+FormulaFrame place_blocks(std::span<const MathBlock> blocks, const MathSnapshot& snapshot,
+                          const CellMetrics& metrics, const FormulaReader& reader);
+
+}  // namespace corvel

@@ -1,0 +1,242 @@
+#include "corvel/formulas/scanner.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/trim.h"
+#include "base/utf8.h"
+
+namespace corvel {
+namespace {
+
+constexpr std::string_view blanks = "\t\n\f\r ";
+
+std::string_view without_indent(std::string_view line) {
+  std::string_view text = base::trim(line);
+  return text.empty() ? text : line.substr(static_cast<size_t>(text.data() - line.data()));
+}
+
+std::string_view first_word(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+  return text.substr(0, text.find_first_of(blanks));
+}
+
+template <size_t count>
+bool is_one_of(std::string_view word, const std::string_view (&words)[count]) {
+  return std::ranges::find(words, word) != std::end(words);
+}
+
+template <size_t count>
+bool begins_with_one_of(std::string_view text, const std::string_view (&starts)[count]) {
+  return std::ranges::any_of(starts,
+                             [&](std::string_view start) { return text.starts_with(start); });
+}
+
+/// "me@host:~$", "root@host:~#" and "C:\>".
+bool is_prompt_word(std::string_view word) {
+  const bool has_sign = word.ends_with('$') || word.ends_with('#');
+  return (has_sign && word.contains('@')) || (word.contains(":\\") && word.ends_with('>'));
+}
+
+/// Up to the first white space of any kind.
+std::string_view first_visible_word(std::string_view text) {
+  size_t end = 0;
+  while (end < text.size()) {
+    base::DecodedChar next = base::decode_char(text.substr(end));
+    if (base::is_white_space(next.code)) break;
+    end += next.length;
+  }
+  return text.substr(0, end);
+}
+
+/// A line that begins like this is code or a command, and no text with formulas.
+bool is_command_line(std::string_view text) {
+  constexpr std::string_view commands[] = {
+      "rg",     "sh",     "sed",    "awk",    "cat",     "let",        "var",
+      "PS>",    "echo",   "grep",   "perl",   "bash",    "sudo",       "const",
+      "printf", "export", "python", "return", "python3", "Write-Host", "Write-Output"};
+  std::string_view word = first_word(text);
+  return is_one_of(word, commands) || word.ends_with('=') || text.contains(" = /") ||
+         (text.size() > 1 && (text.starts_with("//") || text.starts_with("#!")));
+}
+
+class Scanner {
+ public:
+  Scanner(std::string_view text, CodeFence fence) : text_(text), fence_(fence) {}
+
+  std::vector<MathSpan> scan() {
+    for (size_t start = 0; start <= text_.size();) {
+      const size_t end = std::min(text_.find('\n', start), text_.size());
+      take_line(start, end);
+      start = end + 1;
+    }
+    return std::move(spans_);
+  }
+
+ private:
+  enum class Kind { Inline, Bracket, Dollar };
+  struct Delimiter {
+    Kind kind;
+    size_t start;
+  };
+
+  void take_line(size_t start, size_t end);
+  void scan_line();
+  void open(Kind kind);
+  void close(Kind kind);
+  bool may_open() const;
+  bool stands_free(size_t start, size_t end) const;
+
+  const std::string_view text_;
+  CodeFence fence_;
+  std::vector<MathSpan> spans_;
+  std::optional<Delimiter> open_;
+  /// So many backquotes began a piece of code in the text.
+  size_t quotes_ = 0;
+  // The line at hand, the place in it, and where the word at that place begins.
+  size_t line_start_ = 0;
+  size_t line_end_ = 0;
+  size_t at_ = 0;
+  size_t word_ = 0;
+};
+
+void Scanner::take_line(size_t start, size_t end) {
+  std::string_view line = text_.substr(start, end - start);
+  std::string_view text = without_indent(line);
+  if (text.empty()) {
+    if (!fence_.is_open()) quotes_ = 0;
+    return;
+  }
+  const bool was_open = fence_.is_open();
+  if (fence_.take(text)) {
+    if (was_open) return;
+    open_.reset();
+    quotes_ = 0;
+    return;
+  }
+  const bool is_no_text =
+      is_prompt_line(text) || (!open_ && (is_agent_tool_line(text) || is_command_line(text)));
+  if (is_no_text) {
+    open_.reset();
+    quotes_ = 0;
+    return;
+  }
+  line_start_ = start;
+  line_end_ = end;
+  scan_line();
+  if (open_ && open_->kind == Kind::Inline) open_.reset();
+}
+
+void Scanner::scan_line() {
+  at_ = word_ = line_start_;
+  auto run_of = [&](char c) { return std::min(text_.find_first_not_of(c, at_), line_end_) - at_; };
+  while (at_ < line_end_) {
+    const char c = text_[at_];
+    const char next = at_ + 1 < line_end_ ? text_[at_ + 1] : '\0';
+    if (c == '`') {
+      const size_t count = run_of('`');
+      if (quotes_ == 0) {
+        quotes_ = count;
+      } else if (quotes_ == count) {
+        quotes_ = 0;
+      }
+      open_.reset();
+      at_ += count;
+    } else if (quotes_ > 0) {
+      ++at_;
+    } else if (c == '$') {
+      const size_t count = run_of('$');
+      if (count != 2) {
+        at_ += count;
+      } else if (open_ && open_->kind == Kind::Dollar) {
+        close(Kind::Dollar);
+      } else {
+        open(Kind::Dollar);
+      }
+    } else if (c == '\\') {
+      switch (next) {
+        case '$':
+        case '\\':
+        case '`': at_ += 2; break;
+        case '(': open(Kind::Inline); break;
+        case '[': open(Kind::Bracket); break;
+        case ')': close(Kind::Inline); break;
+        case ']': close(Kind::Bracket); break;
+        default: ++at_;
+      }
+    } else {
+      const base::DecodedChar character = base::decode_char(text_.substr(at_, line_end_ - at_));
+      at_ += character.length;
+      if (base::is_white_space(character.code)) word_ = at_;
+    }
+  }
+}
+
+/// In a path or an address a delimiter is none.
+bool Scanner::may_open() const {
+  std::string_view word = text_.substr(word_, at_ - word_);
+  if (word.contains("://") || word.contains(":\\")) return false;
+  return word.empty() ||
+         (word.front() != '/' && word.front() != '\\' && word.back() != '/' && word.back() != '=');
+}
+
+void Scanner::open(Kind kind) {
+  open_.reset();
+  if (may_open()) open_ = {kind, at_};
+  at_ += 2;
+}
+
+void Scanner::close(Kind kind) {
+  constexpr size_t most_bytes = 2050;  // up to the closing delimiter
+  const std::optional<Delimiter> opened = std::exchange(open_, std::nullopt);
+  const size_t end = at_ + 2;
+  if (opened && opened->kind == kind && at_ - opened->start <= most_bytes &&
+      at_ > opened->start + 2 && stands_free(opened->start, end)) {
+    spans_.push_back({opened->start, end, kind != Kind::Inline});
+  }
+  at_ = end;
+}
+
+/// Ordinary code has such delimiters too, but side by side with other signs.
+bool Scanner::stands_free(size_t start, size_t end) const {
+  auto may_be_beside = [](char c, std::string_view allowed) {
+    return (blanks.contains(c)) || static_cast<unsigned char>(c) >= 0x80 || allowed.contains(c);
+  };
+  return (start == 0 || may_be_beside(text_[start - 1], "(*")) &&
+         (end == text_.size() || may_be_beside(text_[end], ")*.,;:!?-"));
+}
+
+}  // namespace
+
+std::vector<MathSpan> scan_spans(std::string_view text, CodeFence fence) {
+  return Scanner(text, fence).scan();
+}
+
+// ---- Lines ----
+
+bool is_prompt_in_code(std::string_view line) {
+  constexpr std::string_view starts[] = {"PS ", "╭─", "╰─", "❯ ", "› ", "▶ ", "❱ ", "➜ "};
+  std::string_view text = without_indent(line);
+  return begins_with_one_of(text, starts) || is_prompt_word(first_visible_word(text));
+}
+
+bool is_prompt_line(std::string_view line) {
+  constexpr std::string_view starts[] = {"$ ", "> ", "# "};
+  return begins_with_one_of(without_indent(line), starts) || is_prompt_in_code(line);
+}
+
+bool is_agent_tool_line(std::string_view line) {
+  constexpr std::string_view marks[] = {"✓ ", "✗ ", "✘ "};
+  constexpr std::string_view tools[] = {
+      "gh",        "git",       "read",      "edit",       "grep",      "find",
+      "bash",      "todo",      "task",      "write",      "symbol",    "inject",
+      "outline",   "ssh_run",   "ssh_put",   "ssh_get",    "job_stop",  "mcp_call",
+      "web_fetch", "job_start", "mcp_tools", "web_search", "job_output"};
+  constexpr std::string_view starts[] = {"◆", "◇",      "■",   "□",           "▰",
+                                         "▱", "ERROR ", "== ", "job_output ", "working ·"};
+  if (begins_with_one_of(line, marks) && is_one_of(first_word(line.substr(marks[0].size())), tools))
+    return true;
+  return begins_with_one_of(line, starts);
+}
+
+}  // namespace corvel

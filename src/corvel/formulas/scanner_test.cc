@@ -1,0 +1,92 @@
+#include "corvel/formulas/scanner.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace corvel {
+namespace {
+
+/// The formulas with their delimiters, each with a bar behind it.
+std::string found(std::string_view text, CodeFence fence = {}) {
+  std::string all;
+  for (const MathSpan& span : scan_spans(text, fence))
+    all += std::string(text.substr(span.start, span.end - span.start)) + "|";
+  return all;
+}
+
+TEST(Scanner, FindsWhatStandsBetweenDelimiters) {
+  struct Case {
+    const char* name;
+    std::string text;
+    std::string formulas;
+  };
+  const Case cases[] = {
+      {"each kind", "a \\(x\\) b $$y$$ c \\[z\\]", "\\(x\\)|$$y$$|\\[z\\]|"},
+      {"single dollars", "$x$ and $y$", ""},
+      {"three dollars", "$$$x$$$", ""},
+      {"over several lines", "$$\nx^2\n$$", "$$\nx^2\n$$|"},
+      {"over a blank line", "$$\n\nx$$", "$$\n\nx$$|"},
+      {"a formula in a line ends with it", "\\(a\nb\\) \\(c\\)", "\\(c\\)|"},
+      {"another closing delimiter ends it, too", "$$a\\] $$ b $$", "$$ b $$|"},
+      {"the last opening one counts", "\\(a $$b$$", "$$b$$|"},
+      {"nothing between them", "$$$$ \\(\\) \\[\\]", ""},
+      {"escaped", "\\$\\$a\\$\\$ \\\\(x\\\\)", ""},
+      {"in quotes", "`$$a$$` ``$$b$$`` $$c$$", "$$c$$|"},
+      {"quotes left open, up to a blank line", "a ` b $$x$$\n$$y$$\n\n$$z$$", "$$z$$|"},
+      {"the longest", "$$" + std::string(2048, 'x') + "$$", "$$" + std::string(2048, 'x') + "$$|"},
+      {"too long", "$$" + std::string(2049, 'x') + "$$", ""},
+      {"beside letters beyond ASCII", "равно$$x$$и", "$$x$$|"},
+      {"in brackets and before marks", "(\\(x\\)), *\\(y\\)*; \\(z\\)-th",
+       "\\(x\\)|\\(y\\)|\\(z\\)|"},
+  };
+  for (const Case& c : cases) EXPECT_EQ(found(c.text), c.formulas) << c.name;
+}
+
+TEST(Scanner, LeavesCodeAlone) {
+  for (const char* text : {
+           "sed 's/\\(.*\\)/\\1/' file",
+           "x '\\(.*\\)' y",
+           "for i in $$list; do echo $$i; done",
+           "https://example.org/$$a$$",
+           "C:\\x$$a$$",
+           "/usr/$$a$$",
+           "a=$$b$$",
+           "  echo $$ and $$",
+           "price = 5; $$x$$ = /a",
+           "// \\(x\\)",
+           "✓ bash $$x$$",
+           "$ cat $$x$$",
+       })
+    EXPECT_EQ(found(text), "") << text;
+  EXPECT_EQ(found("$$\necho x\n$$"), "$$\necho x\n$$|") << "a formula that was begun goes on";
+  EXPECT_EQ(found("$$\n$ ls\n$$x$$"), "$$x$$|") << "up to the next prompt";
+}
+
+TEST(Scanner, SkipsCodeBlocks) {
+  EXPECT_EQ(found("```sh\n$$a$$\n# x\n$$b$$\n```\n$$c$$"), "$$c$$|");
+  EXPECT_EQ(found("````\n```\n$$a$$\n````\n$$b$$"), "$$b$$|") << "a shorter line doesn't end it";
+  EXPECT_EQ(found("~~~\n$$a$$\n```\n$$b$$\n~~~ x\n$$c$$"), "");
+  EXPECT_EQ(found("$$a$$\n```\n$$b$$", {'`', 3}), "$$b$$|") << "begun before";
+}
+
+TEST(Scanner, KnowsPrompts) {
+  for (const char* line : {"$ ls", "  > x", "PS C:\\> dir", "# x", "╭─ me", "❯ ls", "me@host:~$ ls",
+                           "root@host:~# ls", "C:\\Users> dir"})
+    EXPECT_TRUE(is_prompt_line(line)) << line;
+  for (const char* line : {"", "$x", "#x", "me@host", "a $ b", "❯", "cost: 5$"})
+    EXPECT_FALSE(is_prompt_line(line)) << line;
+  for (const char* line : {"$ ls", "> x", "# install"})
+    EXPECT_FALSE(is_prompt_in_code(line)) << line;
+  EXPECT_TRUE(is_prompt_in_code("me@host:~$ ls"));
+}
+
+TEST(Scanner, KnowsWhatAgentsDo) {
+  for (const char* line : {"✓ read a.cc", "✘  git push", "◆ x", "ERROR 5", "== x", "working · 3 s"})
+    EXPECT_TRUE(is_agent_tool_line(line)) << line;
+  for (const char* line : {"", "✓ done", "✓", "working", "read a.cc"})
+    EXPECT_FALSE(is_agent_tool_line(line)) << line;
+}
+
+}  // namespace
+}  // namespace corvel

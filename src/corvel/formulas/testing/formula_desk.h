@@ -1,0 +1,37 @@
+// A terminal and its formulas without a window, for tests: output goes in, and what stands where
+// comes out. Each cell has 10 by 20 pixels.
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "corvel/formulas/formula_screen.h"
+#include "corvel/screen/screen_view_state.h"
+
+namespace corvel {
+
+class FormulaDesk {
+ public:
+  FormulaDesk(int columns, int rows);
+
+  /// Prints, and shows what has come of it. A line feed also returns to the first column.
+  void print(std::string_view output);
+  /// The next frame. All formulas have their pictures in it: 10 pixels wide for each character of
+  /// the source, and 16 high, or 20 more for each "\frac".
+  void show();
+
+  /// What is seen of the blocks, the lowest first, a line for each item: "120,40 text", and "[x]"
+  /// for a formula.
+  std::string seen() const;
+
+  std::unique_ptr<headless::Terminal> terminal;
+  ScreenViewState view;
+  FormulaScreen screen;
+  FormulaCache cache;
+  FormulaLayout layout;
+  FormulaFrame frame;
+  /// So many formulas were typeset.
+  int typeset = 0;
+};
+
+}  // namespace corvel

@@ -1,0 +1,39 @@
+// Typesets the formulas that a cache waits for, on another thread and one batch after the other.
+// Only that takes long: where formulas are and what stands around them is found out anew for each
+// frame.
+#pragma once
+#include <memory>
+
+#include "corvel/formulas/formula_cache.h"
+#include "vantor/app/app.h"
+
+namespace math {
+class Typesetter;
+}
+
+namespace corvel {
+
+/// For all that a window shows. Main thread only.
+class Typesetting : public std::enable_shared_from_this<Typesetting> {
+ public:
+  Typesetting();
+  ~Typesetting();
+
+  FormulaCache cache;
+
+  /// Begins with what waits, unless that has begun already. The window is drawn again when there
+  /// are new pictures.
+  void start(vantor::WindowId window, vantor::App& app);
+
+ private:
+  struct Batch;
+  static std::optional<Batch> next_batch(const std::weak_ptr<Typesetting>& weak);
+  /// False where it's gone.
+  static bool take(const std::weak_ptr<Typesetting>& weak, Batch batch);
+
+  /// Its fonts stay open from batch to batch.
+  std::unique_ptr<math::Typesetter> typesetter_;
+  vantor::TaskHandle<void> task_;
+};
+
+}  // namespace corvel

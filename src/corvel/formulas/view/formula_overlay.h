@@ -1,0 +1,80 @@
+// Shows the formulas of a terminal over its screen, and lets somebody scroll, select and copy
+// those at its end. Whoever owns a ScreenViewState keeps one beside it:
+//
+//   auto terminal = pane.terminal().lock();
+//   overlay->read(*terminal, view.content, view.sync(*terminal));
+//
+//   ScreenCanvas{.metrics = metrics, .view = view, .formulas = overlay}
+//
+// Main thread only.
+#pragma once
+#include <memory>
+#include <optional>
+
+#include "corvel/formulas/formula_screen.h"
+#include "corvel/formulas/typesetting.h"
+#include "corvel/screen/screen_canvas.h"
+
+namespace corvel {
+
+class FormulaOverlay final : public FormulaLayer,
+                             public std::enable_shared_from_this<FormulaOverlay> {
+ public:
+  /// All overlays of a window share one of them, and with it their pictures.
+  explicit FormulaOverlay(std::shared_ptr<Typesetting> typesetting)
+      : typesetting_(std::move(typesetting)) {}
+
+  void read(const headless::TerminalState& terminal, const headless::ScreenContent& content,
+            bool changed) {
+    screen_.read(terminal, content, changed);
+  }
+  /// So many lines of the history are read here: the terminal scrolls on from there.
+  int lines_above() const { return frame_.panel ? screen_.lines_above(*frame_.panel) : 0; }
+
+  void prepare_frame(const ScreenViewState& view, const std::optional<FormulaLayout>& layout,
+                     vantor::Window& window, vantor::App& app) override;
+  void paint(vantor::Window& window, vantor::App& app) override;
+
+ private:
+  enum class Button { Source, Copy, End };
+  struct PlacedButton {
+    Button button;
+    vantor::Bounds bounds;
+  };
+
+  // formula_painter.cc
+  void paint_block(const FormulaPlacement& placed, bool is_panel, vantor::Window& window) const;
+  void paint_item(const FlowItem& item, vantor::Point place, vantor::Window& window) const;
+  void paint_text(std::string_view text, vantor::Point base_line, bool is_grid,
+                  vantor::Window& window) const;
+  void paint_buttons(vantor::Window& window) const;
+
+  // Places in the window, in logical pixels.
+  vantor::Bounds bounds_of(const FormulaPlacement& placed) const;
+  vantor::Bounds button_strip() const;
+  std::vector<PlacedButton> buttons() const;
+  vantor::Hsla ink() const { return to_color(layout_.colors.foreground); }
+  vantor::Hsla ground() const { return to_color(layout_.colors.background); }
+
+  // formula_pointer.cc
+  enum class Taken { No, Quietly, WithChange };
+  void listen(vantor::Window& window);
+  template <class Event>
+  void listen_for(Taken (FormulaOverlay::*react)(const Event&, bool is_over, vantor::App&),
+                  vantor::Window& window);
+  Taken on_press(const vantor::ButtonPress& press, bool is_over, vantor::App& app);
+  Taken on_move(const vantor::PointerMove& move, bool is_over, vantor::App& app);
+  Taken on_release(const vantor::ButtonRelease& release, bool is_over, vantor::App& app);
+  Taken on_wheel(const vantor::WheelScroll& wheel, bool is_over, vantor::App& app);
+  /// In device pixels from the block's upper left corner, wherever the panel is scrolled to.
+  vantor::DevicePoint place_in_panel(vantor::Point point) const;
+
+  const std::shared_ptr<Typesetting> typesetting_;
+  FormulaScreen screen_;
+  // Of the frame that is seen.
+  FormulaLayout layout_;
+  FormulaFrame frame_;
+  vantor::HitboxId hitbox_ = vantor::HitboxId::None;
+};
+
+}  // namespace corvel

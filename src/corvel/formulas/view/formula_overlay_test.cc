@@ -1,0 +1,130 @@
+#include "corvel/formulas/view/formula_overlay.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include "corvel/formulas/view/testing/terminal_page.h"
+#include "vantor/elements/fake/shown_view.h"
+
+namespace corvel {
+namespace {
+
+class FormulaOverlayTest : public testing::Test {
+ protected:
+  /// Before anything was done in the background.
+  void print(std::string_view output) {
+    shown.update([&](TerminalPage& page, auto& cx) {
+      page.feed(output);
+      cx.notify();
+    });
+    shown.draw();
+  }
+  /// Without the cursor, and with its pictures.
+  void show(std::string_view output) {
+    print("\x1b[2J\x1b[H\x1b[?25l");
+    print(output);
+    shown.pass({});
+  }
+  bool sees(std::string_view what) { return shown.seen().contains(what); }
+  size_t pictures() {
+    return static_cast<size_t>(std::ranges::count_if(shown.system->atlas->tiles, [](auto& tile) {
+      return std::holds_alternative<vantor::ImageKey>(tile.first);
+    }));
+  }
+  bool turn_wheel(float lines) {
+    vantor::WheelScroll wheel{.position = {40, 30},
+                              .delta = {vantor::ScrollDelta::Unit::Lines, {0, lines}}};
+    return shown.input(wheel).propagate;
+  }
+
+  /// 23 columns and 3 rows of 7 by 20 pixels; the first cell is at 19,20.
+  vantor::ShownView<TerminalPage> shown{TerminalPage::Options{.columns = 23, .rows = 3}};
+};
+
+TEST_F(FormulaOverlayTest, ShowsFormulasOnceTheyHavePictures) {
+  print("\x1b[?25l\\(x\\) is");
+  EXPECT_EQ(shown.seen(), "quad 0,0 200x100 #fafaf8\ntext 19,34 \\(x\\) is\n");
+  shown.pass({});
+  EXPECT_EQ(shown.seen(),
+            "quad 0,0 200x100 #fafaf8\n"
+            "text 19,34 \\(x\\) is\n"
+            "quad 19,20 161x20 #fafaf8\n"
+            "quad 146,20 34x20 #fafaf8\n"
+            "quad 146,20 34x20 #4f96ad 15%\n"
+            "text 38,34 is\n"
+            "text 151,33 TeX\n"
+            "image 19,26 12x10\n");
+}
+
+TEST_F(FormulaOverlayTest, ShowsTheSourceInstead) {
+  show("\\(x\\) is");
+  shown.click({160, 30});
+  EXPECT_TRUE(sees("∑") && !sees("image"));
+  show("\\(y\\) and");
+  EXPECT_TRUE(sees("∑") && !sees("image")) << "also that of new lines";
+  shown.click({160, 30});
+  EXPECT_TRUE(sees("TeX") && sees("image"));
+}
+
+TEST_F(FormulaOverlayTest, CopiesWhatIsSelected) {
+  show("\\(x\\) is\r\n\\(y\\)");
+  auto copied = [&] {
+    shown.click({160, 50});
+    return shown.platform->read_text_from_clipboard().value_or("");
+  };
+  EXPECT_EQ(copied(), "\\(x\\) is\n\\(y\\)") << "all of it";
+  shown.press({22, 30});
+  shown.move({50, 30}, vantor::MouseButton::Left);
+  shown.release({50, 30});
+  EXPECT_TRUE(sees("quad 19,26 12x10 #489ad2 31%"));
+  EXPECT_TRUE(sees("text 151,53 ↓")) << "the place of the other button";
+  EXPECT_EQ(copied().substr(0, 5), "\\(x\\)") << "which leads back to the end";
+  EXPECT_FALSE(sees("#489ad2"));
+}
+
+TEST_F(FormulaOverlayTest, LetsTheWheelThroughWhereNothingCanMove) {
+  show("\\(x\\) is");
+  EXPECT_TRUE(turn_wheel(1));
+  EXPECT_TRUE(turn_wheel(-1));
+  show("a\r\nb\r\nc\r\n\\(x\\) is\r\nd");
+  EXPECT_FALSE(turn_wheel(1));
+  EXPECT_TRUE(sees("text 19,28 a"));
+}
+
+TEST_F(FormulaOverlayTest, KeepsNoPictureThatItsCacheHasLost) {
+  for (int i = 0; i < 600; ++i) show(fmt::format("\\(x_{{{}}}\\) is", i));
+  EXPECT_EQ(pictures(), 256u);
+  shown.update([](TerminalPage& page, auto& cx) {
+    EXPECT_EQ(page.typesetting->cache.size(), 256u);
+    page.typesetting = std::make_shared<Typesetting>();
+    page.formulas = std::make_shared<FormulaOverlay>(page.typesetting);
+    cx.notify();
+  });
+  shown.draw();
+  shown.draw();
+  EXPECT_EQ(pictures(), 0u);
+}
+
+TEST_F(FormulaOverlayTest, SkipsFormulasThatWereGoneBeforeTheirTurn) {
+  for (int i = 0; i < 100; ++i) print(fmt::format("\x1b[?25l\x1b[2J\x1b[H\\(x_{{{}}}\\) is", i));
+  shown.pass({});
+  EXPECT_TRUE(sees("image"));
+  shown.update([](TerminalPage& page, auto&) { EXPECT_LE(page.typesetting->cache.size(), 2u); });
+}
+
+TEST_F(FormulaOverlayTest, ForgetsItsWorkWhenItGoes) {
+  print("\x1b[?25l\\(x\\) is");
+  shown.update([](TerminalPage& page, auto& cx) {
+    page.typesetting = std::make_shared<Typesetting>();
+    page.formulas = std::make_shared<FormulaOverlay>(page.typesetting);
+    cx.notify();
+  });
+  shown.draw();
+  shown.pass({});
+  EXPECT_TRUE(sees("image"));
+  shown.with_window([](vantor::Window& window, vantor::App&) { window.removed = true; });
+  shown.platform->fake_dispatcher->run();
+}
+
+}  // namespace
+}  // namespace corvel
