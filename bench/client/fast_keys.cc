@@ -2,6 +2,7 @@
 
 #include <X11/Xlib.h>
 #include <X11/extensions/XTest.h>
+#include <X11/keysym.h>
 
 #include "base/fatal.h"
 
@@ -24,6 +25,17 @@ void FastKeys::press(char letter) {
   KeyCode key = XKeysymToKeycode(display, static_cast<KeySym>(letter));
   XTestFakeKeyEvent(display, key, True, CurrentTime);
   XTestFakeKeyEvent(display, key, False, CurrentTime);
+  XFlush(display);
+}
+
+void FastKeys::press_control_tab() {
+  Display* display = connection_->display;
+  const KeyCode control = XKeysymToKeycode(display, XK_Control_L);
+  const KeyCode tab = XKeysymToKeycode(display, XK_Tab);
+  XTestFakeKeyEvent(display, control, True, CurrentTime);
+  XTestFakeKeyEvent(display, tab, True, CurrentTime);
+  XTestFakeKeyEvent(display, tab, False, CurrentTime);
+  XTestFakeKeyEvent(display, control, False, CurrentTime);
   XFlush(display);
 }
 

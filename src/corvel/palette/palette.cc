@@ -94,6 +94,11 @@ void Palette::set_source(SlotId server, std::string target, std::optional<PaneKe
   }
 }
 
+void Palette::await_connection(SlotId server) {
+  server_ = server;
+  request_.begin(PaletteRequest::Connecting{}, server, "Подключение…");
+}
+
 bool Palette::load_session_settings(const base::Result<SessionSettings>& settings) {
   std::set<PaneKey> favorites = settings ? settings->favorites : std::set<PaneKey>();
   if (favorites == sessions_.favorites() && settings.has_value() == !settings_error_) return false;

@@ -118,6 +118,8 @@ class Palette {
   /// From now on the sessions of this server are listed. `active` is the pane that the window
   /// shows.
   void set_source(SlotId server, std::string target, std::optional<PaneKey> active);
+  /// The same for a server that is being connected to.
+  void await_connection(SlotId server);
   /// The user's name for it.
   void set_server_label(std::string label) { sessions_.set_server_label(std::move(label)); }
   void set_paused(PausedMarks paused) { sessions_.set_paused(std::move(paused)); }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "corvel/connect/open_worker.h"
+#include "corvel/terminal_view/several_servers.h"
 
 namespace corvel {
 
@@ -26,8 +26,8 @@ std::vector<PoolEntry> read_pool(const std::optional<std::string>& config_dir) {
 }  // namespace
 
 Connections::Connections(std::optional<std::string> config_dir,
-                         const std::optional<SourceKind>& first)
-    : config_dir_(std::move(config_dir)) {
+                         const std::optional<SourceKind>& first, OpenWorker open)
+    : config_dir_(std::move(config_dir)), open_(std::move(open)) {
   std::vector<PoolEntry> pool = read_pool(config_dir_);
   current_ = slots_.seed(pool, first ? *first : local_source(pool));
 }
@@ -43,7 +43,7 @@ void Connections::choose_for_new_terminal() {
 // ---- A slot's worker ----
 
 base::Result<WorkerHandle> Connections::open_worker(PaneSlot& slot) {
-  WorkerHandle worker = TRY(corvel::open_worker(slot.source, config_dir_.value_or("")));
+  WorkerHandle worker = TRY(open_(slot.source, config_dir_.value_or("")));
   // The next start only comes back to terminals of connections that the pool keeps.
   if (!slot.pooled && config_dir_)
     slot.pooled = add_to_pool(*config_dir_, {slot.source, slot.label}).has_value();
@@ -77,6 +77,45 @@ Connections::Sent Connections::send_to(const PaneSlot& slot, FarCommand&& comman
   if (!session || session->brain->connection->is_lost()) return Sent::NotConnected;
   bool is_taken = session->commands.try_send(std::move(command)) == base::ChannelStatus::Done;
   return is_taken ? Sent::Yes : Sent::Refused;
+}
+
+// ---- From one server to another ----
+
+Connections::Sent Connections::open_pane(PaneSlot& slot, uint64_t request, std::string pane_id) {
+  const PaneSlot* before = find(std::exchange(asked_, slot.id));
+  if (before && before->id != slot.id && before->id != current_)
+    send_to(*before, {FarCommand::Park{.keep = false}});
+  if (slot.id != current_) {
+    send({FarCommand::Supersede{}});
+    // So the pane needn't be drawn twice.
+    const std::optional<headless::PaneSize>& size = current().sent_size;
+    if (size && slot.sent_size != size && send_to(slot, {FarCommand::Resize{*size}}) == Sent::Yes)
+      slot.sent_size = size;
+  }
+  return send_to(slot, {FarCommand::ActivateServer{request, std::move(pane_id)}});
+}
+
+void Connections::make_current(const PaneSlot& slot) {
+  end_switch();
+  if (is_current(slot)) return;
+  send({FarCommand::Park{.keep = true}});
+  current_ = slot.id;
+}
+
+PaneSlot* Connections::find_connected() const {
+  auto found =
+      std::ranges::find_if(slots_.all(), [](const auto& slot) { return slot->connected(); });
+  return found == slots_.all().end() ? nullptr : found->get();
+}
+
+void Connections::keep_warm(const std::optional<std::string>& shown_pane) const {
+  if (slots_.all().size() < 2) return;
+  for (WarmPlan& plan : plan_warm_panes(slots_, {current_, shown_pane.value_or("")})) {
+    PaneSlot& slot = *find(plan.server);
+    if (slot.warm == plan.panes) continue;
+    slot.warm = std::move(plan.panes);
+    send_to(slot, {FarCommand::KeepWarm{slot.warm.wanted, slot.warm.pane_ids}});
+  }
 }
 
 }  // namespace corvel

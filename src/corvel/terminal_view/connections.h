@@ -1,21 +1,29 @@
 // The window's connections: a slot for each source of terminals, one of which is current, and
 // the way of commands to its worker. Main thread only.
 #pragma once
+#include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
 
 #include "base/result.h"
 #include "corvel/backend/worker_event.h"
+#include "corvel/connect/open_worker.h"
 #include "corvel/terminal_view/pane_slots.h"
 
 namespace corvel {
+
+/// The way to a source, and to the folder of what the user has seen there.
+using OpenWorker =
+    std::function<base::Result<WorkerHandle>(const SourceKind&, const std::string& config_dir)>;
 
 class Connections {
  public:
   /// Begins with the slots of the pool that `config_dir` has. `first` is current; without one
   /// it is the brain of this machine.
-  Connections(std::optional<std::string> config_dir, const std::optional<SourceKind>& first);
+  Connections(std::optional<std::string> config_dir, const std::optional<SourceKind>& first,
+              OpenWorker open = corvel::open_worker);
 
   const PaneSlots& slots() const { return slots_; }
   PaneSlot& current() const { return *slots_.find(current_); }
@@ -46,10 +54,29 @@ class Connections {
   Sent send(FarCommand&& command) const { return send_to(current(), std::move(command)); }
   static Sent send_to(const PaneSlot& slot, FarCommand&& command);
 
+  // ---- From one server to another (several_servers.h) ----
+
+  /// Asks for a pane of any connection. Whatever was asked for before is void.
+  Sent open_pane(PaneSlot& slot, uint64_t request, std::string pane_id);
+  /// It won't come.
+  void end_switch() { asked_ = SlotId::None; }
+  /// Its pane is shown from now on. The one before is kept at hand.
+  void make_current(const PaneSlot& slot);
+  /// A pane of a connection that isn't current was asked for.
+  bool is_switching() const { return asked_ != SlotId::None && asked_ != current_; }
+  bool was_asked(const PaneSlot& slot) const { return slot.id == asked_; }
+  /// Null where none is connected.
+  PaneSlot* find_connected() const;
+  /// Tells the connections what is beside the pane that is shown; none where there is none.
+  void keep_warm(const std::optional<std::string>& shown_pane) const;
+
  private:
   const std::optional<std::string> config_dir_;
+  const OpenWorker open_;
   PaneSlots slots_;
   SlotId current_ = SlotId::None;
+  /// Was asked last for a pane.
+  SlotId asked_ = SlotId::None;
 };
 
 }  // namespace corvel

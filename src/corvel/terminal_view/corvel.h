@@ -9,6 +9,7 @@
 //   openable_items.h     links and files on the screen
 //   pauses.h             the tabs that the user has paused
 //   notices.h            short texts for the user
+//   palette_layer.h      all sessions, and how the client looks
 //   layer.h              what lies in front of the terminal, and has keys, text and pointer
 //
 // How they play together:
@@ -20,6 +21,8 @@
 //   corvel_pointer.cc      selecting, copying and scrolling
 //   corvel_links.cc        opening links and files
 //   corvel_jump.cc         finding a pane by typing
+//   corvel_palette.cc      the session palette
+//   corvel_servers.cc      several connections
 //   corvel_questions.cc    asking the user
 //   corvel_pause.cc        pausing tabs
 //   corvel_status.cc       the status bar
@@ -56,7 +59,9 @@
 #include "corvel/terminal_view/notices.h"
 #include "corvel/terminal_view/open_request.h"
 #include "corvel/terminal_view/openable_items.h"
+#include "corvel/terminal_view/palette_layer.h"
 #include "corvel/terminal_view/pauses.h"
+#include "corvel/terminal_view/several_servers.h"
 #include "corvel/terminal_view/shown_pane.h"
 #include "corvel/terminal_view/terminal_memory.h"
 #include "vantor/window/text_target.h"
@@ -89,6 +94,7 @@ class Corvel {
     std::optional<RememberedTerminal> remembered;
     /// Without one, paths on the screen are plain text.
     FileViewer open_file = {};
+    OpenWorker open_worker = corvel::open_worker;
   };
   Corvel(Context& cx, Window& window, Start start);
 
@@ -130,6 +136,11 @@ class Corvel {
   /// Takes the place of the one that is shown, once it is there.
   void open_pane(std::string pane_id, Context& cx);
   bool is_paused(const JumpEntry& entry) const;
+  /// The same for a pane of any connection.
+  void open_pane_of(ServerPane pane, Context& cx);
+  void open_palette(Window& window, Context& cx);
+  void act_in_palette(PaletteAction action, Window& window, Context& cx);
+  void carry_out(PaletteEffect effect, Window& window, Context& cx);
   /// What an input method is still composing.
   const std::string& composed_text() const { return composition_.text(); }
   /// The text that this key pastes, which may be none at all. Nothing for every other key.
@@ -165,6 +176,7 @@ class Corvel {
   void apply(PaneSlot& slot, WorkerEvent::Status status, Window& window, Context& cx);
   void apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& window, Context& cx);
   void apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, Context& cx);
+  void keep_for_return(WorkerEvent::Failed& failed, Context& cx);
   std::vector<InputItem> typed_too_late(const base::Receiver<FarCommand>& commands) const;
 
   // ---- What a running session tells ----
@@ -178,17 +190,15 @@ class Corvel {
   void apply(SessionEvent::FocusNextWaiting& none, Window& window, Context& cx);
   void apply(SessionEvent::FocusWaitingPane& settled, Window& window, Context& cx);
   void apply(SessionEvent::ShowError& error, Window& window, Context& cx);
-  void apply(SessionEvent::PauseToggled& toggled, Window& window, Context& cx);
-  void apply(SessionEvent::SessionSnapshot& snapshot, Window& window, Context& cx);
-  /// The list itself has no place yet.
   void apply(SessionEvent::SessionsListed& listed, Window& window, Context& cx);
+  void apply(SessionEvent::TreeFormDone& done, Window& window, Context& cx);
+  // These come from every connection, and have gone their own way.
+  void apply(SessionEvent::SessionSnapshot&, Window&, Context&) {}
+  void apply(SessionEvent::PauseToggled&, Window&, Context&) {}
   void apply(SessionEvent::JumpListChanged& changed, Window& window, Context& cx);
   void apply(SessionEvent::PermissionRequested& asked, Window& window, Context& cx);
 
   // Answers to what this view doesn't ask for yet. Whoever asks takes the line away.
-
-  // Changing the session's tree.
-  void apply(SessionEvent::TreeFormDone&, Window&, Context&) {}
 
   // ---- The pane that is shown ----
 
@@ -239,6 +249,11 @@ class Corvel {
   /// Whoever types in a paused tab wants it back.
   void resume_before_input(Context& cx);
   void resume_all_tabs(Context& cx);
+  void apply(PaneSlot& slot, SessionEvent::PauseToggled& toggled, Context& cx);
+  /// Where each connection's worker knows only its own tabs.
+  void pause_over_servers(Context& cx);
+  void tell_palette_of_pauses();
+  PausedMarks paused_marks(const PaneSlot& slot) const;
   void tell_pauses(const PaneSlot& slot);
   /// After pauses or panes have changed.
   void note_pauses(Context& cx);
@@ -266,6 +281,45 @@ class Corvel {
   void open_jump_list(Context& cx);
   /// Those of the brain whose pane is shown.
   std::set<std::string> favorite_panes() const;
+
+  // ---- The session palette ----
+
+  void open_palette(const vantor::KeyPress& press, Window& window, Context& cx);
+  void leave_palette(Window& window, Context& cx);
+  /// The pane that is shown, for as long as it is there.
+  std::optional<PaneKey> live_pane() const;
+  // Nothing happens while it is closed.
+  void tell_palette_of_server();
+  void tell_palette_of_sessions(std::string_view note);
+  void tell_palette_of_servers();
+  void tell_palette_of_settings();
+  void tell_palette_of_loss(const PaneSlot& slot, const std::string& why);
+
+  void apply(PaletteEffect::Send& effect, Window& window, Context& cx);
+  void apply(PaletteEffect::OpenPane& effect, Window& window, Context& cx);
+  void apply(PaletteEffect::SetFavorite& effect, Window& window, Context& cx);
+  void apply(PaletteEffect::Command& command, Window& window, Context& cx);
+  void apply(AppearanceChoice& choice, Window& window, Context& cx);
+  // Only offered where a server leads to machines, which none does yet.
+  void apply(PaletteEffect::FleetRefresh&, Window&, Context&) {}
+  void apply(PaletteEffect::FleetSelect&, Window&, Context&) {}
+  void apply(PaletteEffect::FleetTogglePool&, Window&, Context&) {}
+  void detach(PaneSlot& server, Window& window, Context& cx);
+
+  // ---- Several connections ----
+
+  void connect(PaneSlot& slot, Window& window, Context& cx);
+  /// Those of the pool, and the current one.
+  void connect_all(Window& window, Context& cx);
+  void connect_pool_once(Window& window, Context& cx);
+  void apply(PaneSlot& slot, SessionEvent::SessionSnapshot& snapshot, Context& cx);
+  void note_sessions(PaneSlot& slot, std::vector<ProjectedRow> panes,
+                     std::shared_ptr<const ProjectedSession> session, std::string_view note,
+                     Context& cx);
+  void keep_neighbours_warm();
+  bool is_wanted_here(const PaneSlot& slot, const SessionEvent& event) const;
+  /// False where the current connection finds the way by itself.
+  bool go_over_servers(const InputItem& item, Context& cx);
 
   // ---- Questions ----
 
@@ -300,7 +354,7 @@ class Corvel {
   /// The user sees what the pane's program says now.
   bool is_looked_at(const Window& window) const;
   /// After a frame that showed the pane.
-  void note_painted(bool answers_call, Context& cx);
+  void note_painted(bool answers_call, Window& window, Context& cx);
 
   const std::optional<std::string> config_dir_;
   const vantor::FocusHandle focus_;
@@ -313,12 +367,13 @@ class Corvel {
   vantor::TaskHandle<void> resume_deadline_;
   /// A message that waits for an answer from the disk.
   vantor::TaskHandle<void> exit_saved_;
+  bool is_pool_connected_ = false;
 
+  FollowedSettings settings_;
+  vantor::TaskHandle<void> settings_changes_;
   Pauses pauses_;
   /// Of the last pause that was asked for.
   std::optional<uint64_t> pause_request_;
-  FollowedSettings settings_;
-  vantor::TaskHandle<void> settings_changes_;
 
   // The window's frame.
   Shelf shelf_{true};
@@ -329,10 +384,12 @@ class Corvel {
   // Layers.
   MessageLayer message_;
   JumpLayer jump_{connections_};
+  PaletteLayer palette_;
   /// All of them, the topmost first.
   const std::vector<Layer*> layers_{
       &message_,
       &jump_,
+      &palette_,
   };
   bool is_permission_asked_ = false;
 
@@ -347,6 +404,7 @@ class Corvel {
   CellMetrics metrics_;
   /// The terminal that the window's title names, and where it is.
   struct Title {
+    bool is_settings = false;
     std::string source;
     std::string pane;
   };

@@ -59,6 +59,10 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   base::Receiver<SessionEvent> events = connections_.attach(slot, std::move(attached));
   slot.session_events = relay_events(slot, std::move(events), &Corvel::on_event, window, cx);
   follow_session(slot);
+  if (palette_.is_open()) {
+    is_current ? tell_palette_of_server() : tell_palette_of_servers();
+    cx.notify();
+  }
   if (!is_current) return;
   if (message_.is_waiting() && !memory_.is_awaiting()) message_.close();
   if (request_.awaits_new_terminal()) send({FarCommand::Attach{}}, cx);
@@ -66,23 +70,34 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
 }
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window&, Context& cx) {
-  bool is_current = connections_.is_current(slot);
+  const bool is_current = connections_.is_current(slot);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   connections_.fail(slot, failed.text);
-  if (!is_current) return;
-  if (!shown_) return show_message(std::move(failed.text), cx);
+  // Whoever is on the way to another server only cares for that one.
+  const bool is_switching = request_.is_pending() && connections_.is_switching();
+  const bool is_awaited = is_switching ? connections_.was_asked(slot) : is_current;
+  if (is_awaited && is_current && shown_) {
+    keep_for_return(failed, cx);
+  } else if (is_awaited) {
+    failed.text = with_lost_input(std::move(failed.text));
+    request_.clear();
+  }
+  if (palette_.is_open()) {
+    tell_palette_of_loss(slot, failed.text);
+    cx.notify();
+  } else if (is_awaited) {
+    put_message(std::move(failed.text), cx);
+  }
+}
 
+/// All that was typed waits for the pane, should the user go back to it.
+void Corvel::keep_for_return(WorkerEvent::Failed& failed, Context& cx) {
   request_.begin_return(cx.app().now());
   request_.put_first(typed_too_late(failed.commands));
   if (shown_->brain->resend->is_unconfirmed(shown_->row.pane_id)) request_.note_unconfirmed();
-  // All that was typed waits for the pane, should the user go back to it.
-  bool may_come_back =
-      request_.awaits_return() && can_reconnect() && memory_.last()->pane == shown_->key();
-  if (may_come_back) {
-    put_message(std::move(failed.text), cx);
-  } else {
-    show_message(std::move(failed.text), cx);
-  }
+  if (request_.awaits_return() && can_reconnect() && memory_.last()->pane == shown_->key()) return;
+  failed.text = with_lost_input(std::move(failed.text));
+  request_.clear();
 }
 
 std::vector<InputItem> Corvel::typed_too_late(const base::Receiver<FarCommand>& commands) const {
@@ -101,7 +116,19 @@ std::vector<InputItem> Corvel::typed_too_late(const base::Receiver<FarCommand>& 
 
 void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Context& cx) {
   const SlotState::Connected* session = slot.connected();
-  if (!session || session->brain->connection->is_lost() || !connections_.is_current(slot)) return;
+  if (!session || session->brain->connection->is_lost()) return;
+  if (auto* snapshot = std::get_if<SessionEvent::SessionSnapshot>(&event.what))
+    return apply(slot, *snapshot, cx);
+  if (auto* toggled = std::get_if<SessionEvent::PauseToggled>(&event.what))
+    return apply(slot, *toggled, cx);
+  if (!connections_.is_current(slot)) {
+    if (!is_wanted_here(slot, event)) return;
+    if (std::holds_alternative<SessionEvent::TerminalOpened>(event.what)) {
+      connections_.make_current(slot);
+    } else if (std::holds_alternative<SessionEvent::PaneFailed>(event.what)) {
+      connections_.end_switch();
+    }
+  }
   std::visit([&](auto& what) { apply(what, window, cx); }, event.what);
 }
 
@@ -113,7 +140,9 @@ void Corvel::apply(SessionEvent::PaneMetaChanged& changed, Window&, Context& cx)
 
 /// Where it comes with a note, it has taken the place of a terminal.
 void Corvel::apply(SessionEvent::SessionsListed& listed, Window&, Context& cx) {
-  if (!listed.note.empty()) show_message(std::move(listed.note), cx);
+  PaneSlot& slot = connections_.current();
+  note_sessions(slot, std::move(listed.panes), std::move(listed.session), listed.note, cx);
+  if (!listed.note.empty() && !palette_.is_open()) show_message(std::move(listed.note), cx);
 }
 
 void Corvel::apply(SessionEvent::PaneFailed& failed, Window&, Context& cx) {

@@ -42,7 +42,8 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
   if (Layer* layer = front()) {
     Layer::KeyUse use = layer->press(press, *this, window, cx);
     if (use == Layer::KeyUse::Done) cx.app().stop_propagation();
-    if (!layer->is_open()) message_.keys.note_answer(press);
+    // The palette goes when the terminal comes that was chosen with this key.
+    if (!layer->is_open() || layer == &palette_) message_.keys.note_answer(press);
     if (use != Layer::KeyUse::ForTerminal) return;
   } else {
     message_.keys.typed_for_terminal(press, cx.app().now());
@@ -89,7 +90,7 @@ bool Corvel::handle_shortcut(const vantor::KeyPress& press, Window& window, Cont
       // Pausing a tab.
       {is_ctrl_shift_s, &Corvel::toggle_pause},
       // The sessions and settings.
-      {is_comma_key, nullptr},
+      {is_comma_key, &Corvel::open_palette},
   };
   for (const Shortcut& shortcut : shortcuts) {
     if (!shortcut.matches(press.keystroke, vantor::last_platform_key())) continue;
@@ -152,7 +153,10 @@ void Corvel::carry_out(InputItem item, Context& cx) {
     if (auto* pasted = std::get_if<PastedText>(&item)) jump_.type(pasted->text);
     return;
   }
-  if (!can_use_terminal()) return keep_for_return(std::move(item), cx);
+  // The palette was opened while the pane was still on its way.
+  const bool is_behind_palette = front() == &palette_ && live_pane();
+  if (!can_use_terminal() && !is_behind_palette) return keep_for_return(std::move(item), cx);
+  if (go_over_servers(item, cx)) return;
   if (auto* typed = std::get_if<TypedInput>(&item)) {
     type_into_pane(std::move(typed->text), cx);
   } else if (auto* key = std::get_if<PressedKey>(&item)) {
@@ -166,8 +170,11 @@ void Corvel::carry_out(InputItem item, Context& cx) {
     send({FarCommand::Jump{step->to, request_.begin(), shown_->key()}}, cx);
   } else if (auto* walk = std::get_if<PaneWalk>(&item)) {
     send({FarCommand::SwitchSession{walk->steps, request_.begin(), shown_->key(), {}}}, cx);
-  } else if (std::holds_alternative<PaneSearch>(item)) {
+  } else if (std::holds_alternative<PaneSearch>(item) && !is_behind_palette) {
     open_jump_list(cx);
+  } else if (std::holds_alternative<PauseToggle>(item) &&
+             have_several_servers(connections_.slots())) {
+    pause_over_servers(cx);
   } else if (std::holds_alternative<PauseToggle>(item)) {
     pause_request_ = request_.begin();
     send({FarCommand::ResumeOrigin{*pause_request_, shown_->key()}}, cx);
@@ -261,8 +268,9 @@ void Corvel::activation_changed(Window& window, Context& cx) {
     message_.keys.release();
     changed = discard_selection();
     changed |= shelf_.dismiss();
-  } else {
-    changed |= settings_.reload();
+  } else if (settings_.reload()) {
+    tell_palette_of_settings();
+    changed = true;
   }
   if (can_use_terminal()) {
     if (is_active) claim_size();

@@ -25,10 +25,10 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
           [](Corvel& self, Window& window, Context& cx) { self.activation_changed(window, cx); }))),
       appearance_(window.observe_appearance(
           cx.observer([](Corvel&, Window&, Context& cx) { cx.notify(); }))),
-      connections_(config_dir_, source_of(start.remembered)),
+      connections_(config_dir_, source_of(start.remembered), std::move(start.open_worker)),
       memory_(std::move(start.profile)),
-      pauses_(config_dir_),
       settings_(config_dir_),
+      pauses_(config_dir_),
       status_bar_(make_status_bar(cx)),
       items_(std::move(start.open_file)),
       recorder_(open_stand_recorder()) {
@@ -45,7 +45,10 @@ void Corvel::follow_settings(Window& window, Context& cx) {
   base::Receiver<std::monostate> changes = settings_.take_changes();
   if (!changes) return;
   auto reload = [](Corvel& self, std::monostate, Window&, Context& cx) {
-    if (self.settings_.reload()) cx.notify();
+    if (self.settings_.reload()) {
+      self.tell_palette_of_settings();
+      cx.notify();
+    }
     return true;
   };
   settings_changes_ = relay(std::move(changes), *this, window, cx, reload);
@@ -57,10 +60,15 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
   std::optional<uint64_t> request = opened.request;
   ActivePane pane(std::move(opened));
   if (!accepts(pane, request)) return;
+  const bool is_chosen = palette_.awaits(pane.key().pane);
   if (!request && shown_ && shown_->glass == pane.glass) {
     shown_->row = std::move(pane.row);  // only its texts have changed
+    if (is_chosen) go_back_to_terminal(window, cx);
     return cx.notify();
   }
+  // What was typed for a pane whose connection broke isn't for another one.
+  if (is_chosen && request_.awaits_return() && shown_ && shown_->key().pane != pane.key().pane)
+    request_.clear();
   attach_to_pane(std::move(pane), window, cx);
   request_.finish();
   replay_queued_input(cx);
@@ -68,17 +76,25 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
 
 bool Corvel::accepts(const ActivePane& pane, std::optional<uint64_t> request) const {
   if (!pane.still_attached()) return false;
+  if (!request && palette_.awaits(pane.key().pane)) return true;
   if (!request && shown_) return shown_->glass == pane.glass && shown_->epoch == pane.epoch;
   if (memory_.is_awaiting())
     return !request && pane.glass->attached_stream() && memory_.is_awaited(pane);
-  return !request || request_.matches(request);
+  return (!request && !palette_.is_open()) || request_.matches(request);
 }
 
 void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
   discard_selection();
   items_.forget(shown_);
+  // Something that was asked for before the palette was opened comes behind it.
+  const bool stays_behind = palette_.is_open() && !palette_.awaits(pane.key().pane);
   shown_.show(std::move(pane));
-  close_layers();
+  if (const Palette* palette = palette_.palette(); palette && !stays_behind) {
+    std::string notice = palette->folder_notice();
+    if (!notice.empty()) flash_notice(std::move(notice), cx);
+  }
+  stays_behind ? tell_palette_of_sessions({}) : close_layers();
+  keep_neighbours_warm();
   wheel_.clear();
   window.focus(focus_);
   sync_screen_from_terminal(ShownPane::Look::Always, cx);
@@ -140,6 +156,10 @@ void Corvel::show_message(std::string text, Context& cx) {
 }
 
 void Corvel::put_message(std::string text, Context& cx) {
+  if (palette_.is_open()) {
+    palette_.palette()->show_list_error(std::move(text));
+    return cx.notify();
+  }
   discard_selection();
   items_.forget(shown_);
   close_layers();
@@ -155,12 +175,12 @@ std::string Corvel::with_lost_input(std::string text) const {
 // ---- The answers to a message ----
 
 bool Corvel::can_go_back() const {
-  return can_reconnect() || (shown_ && shown_->still_attached());
+  return live_pane() || can_reconnect();
 }
 
 void Corvel::go_back_to_terminal(Window& window, Context& cx) {
-  if (can_reconnect()) return reconnect(window, cx);
   if (!can_go_back()) return;
+  if (!live_pane()) return reconnect(window, cx);
   close_layers();
   sync_screen_from_terminal(ShownPane::Look::Always, cx);
   cx.notify();

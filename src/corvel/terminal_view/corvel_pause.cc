@@ -54,13 +54,22 @@ static std::string_view notice_of(SessionEvent::PauseResult result) {
   return "";
 }
 
-void Corvel::apply(SessionEvent::PauseToggled& toggled, Window&, Context& cx) {
-  if (pauses_.replace(connections_.current(), toggled)) note_pauses(cx);
+void Corvel::apply(PaneSlot& slot, SessionEvent::PauseToggled& toggled, Context& cx) {
+  if (pauses_.replace(slot, toggled)) note_pauses(cx);
   std::string_view notice = notice_of(toggled.result);
   if (!notice.empty()) flash_notice(std::string(notice), cx);
   // After a pause the next pane comes under the same number.
   const bool goes_on = toggled.result == SessionEvent::PauseResult::Paused;
   if (toggled.request && !goes_on) stay_in_pane(toggled.request, cx);
+}
+
+void Corvel::pause_over_servers(Context& cx) {
+  PaneSlot& slot = connections_.current();
+  Pauses::Toggled toggled = pauses_.toggle(connections_.slots(), slot, shown_->row);
+  tell_pauses(slot);
+  note_pauses(cx);
+  flash_notice(std::string(notice_of(toggled.result)), cx);
+  if (toggled.next) open_pane_of(*std::move(toggled.next), cx);
 }
 
 // ---- The session as a whole ----
@@ -73,18 +82,8 @@ void Corvel::follow_session(const PaneSlot& slot) {
   Connections::send_to(slot, {FarCommand::Refresh{}});
 }
 
-void Corvel::apply(SessionEvent::SessionSnapshot& snapshot, Window&, Context& cx) {
-  PaneSlot& slot = connections_.current();
-  slot.rows = std::move(snapshot.panes);
-  const PaneMeta before = std::exchange(slot.calls, snapshot.meta);
-  if (pauses_.reconcile(slot)) tell_pauses(slot);
-  note_pauses(cx);
-  // Other panes change all the time, and only this is seen of them.
-  if (before.waiting != slot.calls.waiting || before.waiting_new != slot.calls.waiting_new)
-    cx.notify();
-}
-
 void Corvel::note_pauses(Context& cx) {
+  tell_palette_of_pauses();
   const uint64_t count = pauses_.count(connections_.slots());
   if (std::exchange(status_.paused_tabs, count) != count) cx.notify();
 }

@@ -65,7 +65,11 @@ AnyElement Corvel::render(Window& window, Context& cx) {
       .id("corvel")
       .track_focus(focus_)
       .on_key_down(call(&Corvel::on_key_down, cx))
-      .on_key_up(call(&Corvel::on_key_up, cx));
+      .on_key_up(call(&Corvel::on_key_up, cx))
+      .on_action<corvel_appearance::OpenSettings>(
+          cx.listener([](Corvel& self, const auto&, Window& window, Context& cx) {
+            self.open_palette(window, cx);
+          }));
 }
 
 /// The frame takes on the colour of what it is around.
@@ -85,8 +89,11 @@ void Corvel::name_window(Window& window) {
   bool is_there = shown_ && shown_->still_attached() && connections_.current().connected();
   std::string_view source = is_there ? std::string_view(connections_.current().label) : "";
   std::string_view pane = is_there ? std::string_view(shown_->row.title) : "";
-  if (title_.source == source && title_.pane == pane) return;
-  title_ = {std::string(source), std::string(pane)};
+  const bool is_settings = palette_.is_open();
+  if (is_settings) source = connections_.current().label;
+  if (title_.source == source && title_.pane == pane && title_.is_settings == is_settings) return;
+  title_ = {is_settings, std::string(source), std::string(pane)};
+  if (is_settings) return window.set_title(fmt::format("Настройки · {} — ondrel Corvel", source));
   window.set_title(is_there ? fmt::format("{} · {} — ondrel-corvel", source, pane)
                             : "ondrel-corvel");
 }
@@ -134,11 +141,13 @@ AnyElement Corvel::render_screen(Window& window, Context& cx) const {
                       .smooth_caret = caret_motion(cx) == Motion::Smooth,
                       .formulas = shown_.formulas()};
   bool answers_call = shown_->meta.stamp && is_looked_at(window);
-  if (can_use_terminal() && (recorder_ || answers_call || memory_.has_to_hear_of(shown_->key()))) {
-    screen.painted = [view = cx.weak(), answers_call](Window&, App& app) {
-      app.defer([view, answers_call](App& app) {
-        (void)view.update(app, [answers_call](Corvel& self, Context& cx) {
-          self.note_painted(answers_call, cx);
+  const bool is_news = !is_pool_connected_ || memory_.has_to_hear_of(shown_->key());
+  if (can_use_terminal() && (recorder_ || answers_call || is_news)) {
+    screen.painted = [view = cx.weak(), answers_call](Window& window, App& app) {
+      app.defer([view, answers_call, id = window.id](App& app) {
+        (void)app.update_window(id, [&](Window& window, App& app) {
+          (void)view.update(
+              app, [&](Corvel& self, Context& cx) { self.note_painted(answers_call, window, cx); });
         });
       });
     };
@@ -199,7 +208,7 @@ bool Corvel::is_looked_at(const Window& window) const {
   return window.is_active() && window.is_focused(focus_) && !front() && shown_.is_at_live_bottom();
 }
 
-void Corvel::note_painted(bool answers_call, Context& cx) {
+void Corvel::note_painted(bool answers_call, Window& window, Context& cx) {
   if (!can_use_terminal()) return;
   if (recorder_) recorder_->note_painted(shown_.screen().content.rows, shown_->row.pane_id);
   if (answers_call && shown_->meta.stamp) {
@@ -207,6 +216,7 @@ void Corvel::note_painted(bool answers_call, Context& cx) {
     shown_->meta.stamp.reset();
   }
   if (memory_.has_to_hear_of(shown_->key())) remember_painted_terminal(cx);
+  connect_pool_once(window, cx);
 }
 
 }  // namespace corvel

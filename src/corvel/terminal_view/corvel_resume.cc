@@ -30,8 +30,11 @@ void Corvel::fail_resume(Context& cx) {
 }
 
 bool Corvel::can_reconnect() const {
-  return memory_.last() && config_dir_ &&
-         std::holds_alternative<SlotState::Failed>(connections_.current().state);
+  if (!memory_.last() || !config_dir_) return false;
+  const PaneSlot* slot = connections_.slots().find(memory_.last()->terminal.source);
+  // The palette connects anew, for its list.
+  const bool is_lost = shown_ && shown_->brain->connection->is_lost();
+  return slot && (is_lost || std::holds_alternative<SlotState::Failed>(slot->state));
 }
 
 /// What the broken connection left unconfirmed goes along with the new one.
@@ -41,6 +44,7 @@ void Corvel::reconnect(Window& window, Context& cx) {
   close_layers();
   shown_.clear();
   ResumeBinding terminal = memory_.last()->terminal;
+  connections_.make_current(*connections_.slots().find(terminal.source));
   WorkerHandle worker = spawn_restore_worker(*config_dir_, terminal, std::move(typed));
   begin_resume({std::move(terminal), std::move(worker)}, window, cx);
   cx.notify();

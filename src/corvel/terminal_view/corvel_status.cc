@@ -92,7 +92,7 @@ static Tone next(Tone tone) {
   return tone == Tone::System ? Tone::Black : tone == Tone::Black ? Tone::White : Tone::System;
 }
 
-void Corvel::on_status_click(StatusChipAction action, Window&, Context& cx) {
+void Corvel::on_status_click(StatusChipAction action, Window& window, Context& cx) {
   using enum StatusChipAction;
   switch (action) {
     case ScrollToBottom: return scroll_to_live_end(cx);
@@ -100,7 +100,7 @@ void Corvel::on_status_click(StatusChipAction action, Window&, Context& cx) {
     case NextTheme: return appearance_set_tone(next(appearance_tone(cx)), cx);
     case NeedsYou: return answer_calls(cx);
     case ResumeAll: return resume_all_tabs(cx);
-    case OpenSettings:  // which have no page yet
+    case OpenSettings: return open_palette(window, cx);
     case None: return;
   }
 }

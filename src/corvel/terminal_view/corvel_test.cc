@@ -5,8 +5,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <thread>
-
 #include "corvel/terminal_view/testing/desk.h"
 #include "platform/desktop/keyboard.h"
 
@@ -16,16 +14,6 @@ namespace {
 using namespace std::chrono_literals;
 using ::testing::HasSubstr;
 using ::testing::Not;
-
-/// For what other threads tell.
-bool sees_soon(Desk& desk, std::string_view text) {
-  auto deadline = std::chrono::steady_clock::now() + 10s;
-  while (desk.seen().find(text) == std::string::npos) {
-    if (std::chrono::steady_clock::now() > deadline) return false;
-    std::this_thread::sleep_for(1ms);
-  }
-  return true;
-}
 
 TEST(Corvel, ComesBackToTheTerminalThatWasLeft) {
   Worker worker;

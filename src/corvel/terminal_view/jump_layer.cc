@@ -1,5 +1,6 @@
 #include "corvel/terminal_view/jump_layer.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -23,12 +24,31 @@ static int rows_to_move(std::string_view key, const vantor::Window& window) {
 
 void JumpLayer::open(std::set<std::string> favorites, Corvel& corvel, Context& cx) {
   const ActivePaneKey shown = corvel.shown()->key();
-  if (!corvel.send({FarCommand::ListSessions{++last_request_, shown}}, cx)) return;
+  const bool is_merged = have_several_servers(connections_.slots());
+  if (!is_merged && !corvel.send({FarCommand::ListSessions{++last_request_, shown}}, cx)) return;
   model_ = std::make_shared<JumpModel>(shown, connections_.current().id, shown.pane.instance_uuid,
                                        std::move(favorites));
   model_->request = last_request_;
+  model_->is_merged = is_merged;
   scroll_ = {};
   query_layout_ = {};
+  refresh();
+}
+
+void JumpLayer::refresh() {
+  if (!model_ || !model_->is_merged) return;
+  std::vector<JumpEntry> entries;
+  for (const auto& slot : connections_.slots().all()) {
+    for (const ProjectedRow& row : slot->rows) entries.push_back({slot->label, row, slot->id});
+  }
+  model_->set_status({});
+  model_->set_entries(std::move(entries), connections_.current().id);
+}
+
+size_t JumpLayer::unavailable_servers() const {
+  if (!model_->is_merged) return 0;
+  auto is_missing = [](const auto& slot) { return slot->pooled && !slot->connected(); };
+  return static_cast<size_t>(std::ranges::count_if(connections_.slots().all(), is_missing));
 }
 
 bool JumpLayer::set_panes(SessionEvent::JumpListChanged changed) {
@@ -54,13 +74,17 @@ bool JumpLayer::set_panes(SessionEvent::JumpListChanged changed) {
 void JumpLayer::close() {
   if (!model_) return;
   // Where the connection is gone, nobody sends any more.
-  connections_.send({FarCommand::CancelPending{model_->request}});
+  if (!model_->is_merged) connections_.send({FarCommand::CancelPending{model_->request}});
   model_.reset();
 }
 
 void JumpLayer::jump_to(const JumpKey& pane, Corvel& corvel, Context& cx) {
   close();
-  if (pane.pane_id != corvel.shown()->row.pane_id) corvel.open_pane(pane.pane_id, cx);
+  if (pane.connection != connections_.current().id) {
+    corvel.open_pane_of({pane.connection, pane.pane_id}, cx);
+  } else if (pane.pane_id != corvel.shown()->row.pane_id) {
+    corvel.open_pane(pane.pane_id, cx);
+  }
   cx.notify();
 }
 
@@ -116,6 +140,7 @@ vantor::AnyElement JumpLayer::render(Corvel& corvel, Window& window, Context& cx
   return jump_panel(
       {.model = model_,
        .composition = corvel.composed_text(),
+       .unavailable_servers = unavailable_servers(),
        .is_paused = [&corvel](const JumpEntry& entry) { return corvel.is_paused(entry); },
        .scroll = scroll_,
        .query_layout = query_layout_,

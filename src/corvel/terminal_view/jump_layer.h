@@ -22,6 +22,8 @@ class JumpLayer final : public Layer {
   void open(std::set<std::string> favorites, Corvel& corvel, Context& cx);
   /// What the session has now. False when nobody asked for it.
   bool set_panes(SessionEvent::JumpListChanged changed);
+  /// The same where several connections are open, after one of them has changed.
+  void refresh();
   void type(std::string_view text) { model_->append_text(text); }
 
   bool is_open() const override { return model_ != nullptr; }
@@ -33,6 +35,7 @@ class JumpLayer final : public Layer {
   std::optional<vantor::Bounds> caret() const override { return query_layout_.caret(); }
 
  private:
+  size_t unavailable_servers() const;
   void jump_to(const JumpKey& pane, Corvel& corvel, Context& cx);
 
   const Connections& connections_;

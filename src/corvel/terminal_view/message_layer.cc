@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "corvel/screen/key_match.h"
 #include "corvel/terminal_view/corvel.h"
 #include "corvel/terminal_view/message_screen.h"
 
@@ -22,7 +23,9 @@ vantor::AnyElement MessageLayer::render(Corvel& corvel, Window& window, Context&
   }
   auto& screen = message_screen(corvel.with_lost_input(message_->text), window)
                      .child(message_button("new-terminal", "Новый терминал · Enter", window)
-                                .on_click(call(&Corvel::open_new_terminal, cx)));
+                                .on_click(call(&Corvel::open_new_terminal, cx)))
+                     .child(message_button("sessions", "Сессии · Ctrl+,", window)
+                                .on_click(call(&Corvel::open_palette, cx)));
   if (corvel.can_go_back()) {
     screen.child(message_button("back-to-terminal", "К терминалу · Esc", window)
                      .on_click(call(&Corvel::go_back_to_terminal, cx)));
@@ -32,6 +35,7 @@ vantor::AnyElement MessageLayer::render(Corvel& corvel, Window& window, Context&
 
 Layer::KeyUse MessageLayer::press(const vantor::KeyPress& key, Corvel& corvel, Window& window,
                                   Context& cx) {
+  if (is_comma_key(key.keystroke)) return KeyUse::ForTerminal;  // the sessions open from here, too
   AnswerKeys::Meaning meaning = keys.press(key, message_->kind, cx.app().now());
   passes_text_ = meaning == AnswerKeys::Meaning::ForTerminal;
   if (passes_text_) return KeyUse::ForTerminal;

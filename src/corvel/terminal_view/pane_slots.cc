@@ -1,7 +1,11 @@
 #include "corvel/terminal_view/pane_slots.h"
 
-#include <algorithm>
+#include <fmt/format.h>
 
+#include <algorithm>
+#include <string_view>
+
+#include "base/trim.h"
 #include "corvel/servers/source.h"
 
 namespace corvel {
@@ -13,8 +17,27 @@ void PaneSlot::reset() {
   worker.reset();
   rows.clear();
   calls = {};
+  session.reset();
+  is_listed = false;
+  warm = {};
   sent_size.reset();
   state = SlotState::Idle{};
+}
+
+static std::string_view panes_in_russian(size_t count) {
+  if (count % 100 >= 11 && count % 100 <= 14) return "панелей";
+  if (count % 10 == 1) return "панель";
+  return count % 10 >= 2 && count % 10 <= 4 ? "панели" : "панелей";
+}
+
+std::string connection_caption(const PaneSlot& slot) {
+  if (std::holds_alternative<SlotState::Idle>(slot.state)) return "○ не подключён";
+  if (std::holds_alternative<SlotState::Connecting>(slot.state)) return "… подключение";
+  const auto* failed = std::get_if<SlotState::Failed>(&slot.state);
+  if (!failed) return fmt::format("● {} {}", slot.rows.size(), panes_in_russian(slot.rows.size()));
+  if (failed->text == "Не запущен") return "○ Не запущен";
+  const std::string_view why = base::trim(failed->text);
+  return fmt::format("× {}", why.empty() ? "оффлайн" : why);
 }
 
 SlotId PaneSlots::seed(const std::vector<PoolEntry>& pool, const SourceKind& primary) {
@@ -42,6 +65,12 @@ PaneSlot& PaneSlots::ensure(const SourceKind& source, const std::string& label, 
 
 PaneSlot* PaneSlots::find(SlotId id) const {
   auto place = std::ranges::find_if(slots_, [&](const auto& slot) { return slot->id == id; });
+  return place == slots_.end() ? nullptr : place->get();
+}
+
+PaneSlot* PaneSlots::find(const SourceKind& source) const {
+  auto place =
+      std::ranges::find_if(slots_, [&](const auto& slot) { return slot->source == source; });
   return place == slots_.end() ? nullptr : place->get();
 }
 

@@ -32,6 +32,13 @@ struct SlotState {
   };
 };
 
+/// Panes that a connection keeps at hand: so many, and while none of it is shown, these.
+struct WarmSet {
+  uint64_t wanted = 0;
+  std::vector<std::string> pane_ids = {};
+  friend bool operator==(const WarmSet&, const WarmSet&) = default;
+};
+
 struct PaneSlot {
   SlotId id;
   SourceKind source;
@@ -49,6 +56,12 @@ struct PaneSlot {
   /// The panes of its brain, and how many of them wait for the user.
   std::vector<ProjectedRow> rows;
   PaneMeta calls;
+  /// The same as a tree; null where only the panes are known.
+  std::shared_ptr<const ProjectedSession> session;
+  /// The brain has told of its panes, though there may be none.
+  bool is_listed = false;
+  /// As its worker knows it.
+  WarmSet warm;
   /// The terminal's size as the worker knows it.
   std::optional<headless::PaneSize> sent_size;
   std::optional<WorkerHandle> worker;
@@ -61,9 +74,17 @@ struct PaneSlot {
   const SlotState::Connected* connected() const {
     return std::get_if<SlotState::Connected>(&state);
   }
+  /// Nobody has begun to connect, or it has come to nothing.
+  bool is_disconnected() const {
+    return std::holds_alternative<SlotState::Idle>(state) ||
+           std::holds_alternative<SlotState::Failed>(state);
+  }
   /// Lets go of the connection.
   void reset();
 };
+
+/// "● 3 панели", "× Связь потеряна"
+std::string connection_caption(const PaneSlot& slot);
 
 class PaneSlots {
  public:
@@ -74,6 +95,7 @@ class PaneSlots {
 
   /// Null where there is none.
   PaneSlot* find(SlotId id) const;
+  PaneSlot* find(const SourceKind& source) const;
   const std::vector<std::unique_ptr<PaneSlot>>& all() const { return slots_; }
   /// Panes that wait for the user, in all connections.
   PaneMeta count_calls() const;

@@ -11,6 +11,7 @@
 
 #include "corvel/settings/paused_tabs.h"
 #include "corvel/terminal_view/pane_slots.h"
+#include "corvel/terminal_view/several_servers.h"
 
 namespace corvel {
 
@@ -39,11 +40,7 @@ class Pauses {
 
   // ---- Several connections in one window, each of whose workers knows only its own panes ----
 
-  struct Place {
-    SlotId slot = SlotId::None;
-    std::string pane_id;
-    friend bool operator==(const Place&, const Place&) = default;
-  };
+  using Place = ServerPane;
   /// So many panes on, or back, and round, past those that are paused. None where `from` isn't.
   std::optional<Place> step(const PaneSlots& slots, const Place& from, int64_t count) const;
   struct Toggled {

@@ -43,11 +43,6 @@ struct ChipLook {
   bool has_fresh_calls() const { return facts.new_needs_you != 0; }
 };
 
-/// There is no page of settings to open yet.
-bool is_clickable(const StatusChip& chip) {
-  return chip.action != StatusChipAction::None && chip.action != StatusChipAction::OpenSettings;
-}
-
 AnyElement icon(StatusIcon icon, const Hsla& color, float width = 12) {
   return vantor::canvas([icon, color](const Bounds& bounds, Window& window, App&) {
            paint_status_icon(icon, color, bounds.origin, window);
@@ -179,7 +174,7 @@ Div& status_chip(const StatusChip& chip, const ChipLook& look) {
                  .rounded(look.radius())
                  .text_color(colors.text);
   if (colors.fill) box.bg(*colors.fill);
-  if (is_clickable(chip))
+  if (chip.action != StatusChipAction::None)
     box.cursor(vantor::CursorStyle::PointingHand).hover(vantor::style().bg(colors.hovered));
   if (!chip.spans.empty()) {
     add_spans(box, chip, look);
@@ -243,7 +238,7 @@ AnyElement StatusBar::render(Window& window, Context& cx) {
   const ChipLook look{Material::of_window(window), facts_, row.chips.icons};
   auto chip = [&](const StatusChip& what) -> Div& {
     Div& box = status_chip(what, look);
-    if (!is_clickable(what)) return box;
+    if (what.action == StatusChipAction::None) return box;
     return box.on_click(cx.listener(
         [action = what.action](StatusBar& self, const auto&, Window& window, Context& cx) {
           self.click_(action, window, cx.app());

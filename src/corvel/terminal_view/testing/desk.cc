@@ -3,8 +3,10 @@
 #include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <thread>
 #include <utility>
 
 #include "corvel/appearance/appearance_menu.h"
@@ -17,9 +19,9 @@ using namespace std::chrono_literals;
 
 // ---- The worker ----
 
-Worker::Worker() {
+Worker::Worker(std::string uuid) {
   mux_proto::ServerHello hello = headless::ScriptedBrain::usual_hello();
-  hello.instance_uuid = "u";
+  hello.instance_uuid = std::move(uuid);
   brain.say_hello(hello);
   auto mirror = std::make_shared<headless::SessionMirror>();
   mirror->store(std::make_shared<headless::DecodedSnapshot>(headless::DecodedSnapshot{
@@ -36,6 +38,13 @@ Worker::Worker() {
   std::tie(session, session_events_) = base::channel<SessionEvent>(base::unbounded);
 }
 
+void Worker::tell(std::shared_ptr<const ProjectedSession> now) {
+  session.send({SessionEvent::SessionSnapshot{.target = "local",
+                                              .instance_uuid = now->source.instance_uuid,
+                                              .panes = now->rows,
+                                              .session = now}});
+}
+
 WorkerHandle Worker::start() {
   auto [sender, receiver] = base::channel<WorkerEvent>(base::unbounded);
   events = std::move(sender);
@@ -45,6 +54,8 @@ WorkerHandle Worker::start() {
 void Worker::attach() {
   auto [sender, receiver] = base::channel<FarCommand>(base::unbounded);
   commands = std::move(receiver);
+  if (!session_events_)
+    std::tie(session, session_events_) = base::channel<SessionEvent>(base::unbounded);
   events.send({WorkerEvent::Attached{"local", "Локально", "wss:local:main", connected,
                                      std::move(sender), std::move(session_events_)}});
 }
@@ -84,8 +95,18 @@ std::string Worker::asked() {
             return fmt::format("<pause {}>", what.request);
           if constexpr (std::is_same_v<C, FarCommand::SetPaused>)
             return fmt::format("<paused {}>", fmt::join(what.tab_ids, " "));
+          if constexpr (std::is_same_v<C, FarCommand::ActivateServer>)
+            return fmt::format("<activate {}>", what.pane_id);
+          if constexpr (std::is_same_v<C, FarCommand::SelectByName>)
+            return fmt::format("<select {}>", what.pane_id);
+          if constexpr (std::is_same_v<C, FarCommand::Park>) return what.keep ? "<park>" : "<drop>";
+          if constexpr (std::is_same_v<C, FarCommand::Detach>) return "<detach>";
+          if constexpr (std::is_same_v<C, FarCommand::Manage>)
+            return fmt::format("<manage {}>", what.request.what.index());
           // Asked of every connection.
           if constexpr (std::is_same_v<C, FarCommand::Refresh>) return "";
+          if constexpr (std::is_same_v<C, FarCommand::KeepWarm>) return "";
+          if constexpr (std::is_same_v<C, FarCommand::Supersede>) return "";
           return "<other>";
         },
         command->what);
@@ -104,8 +125,10 @@ Pane::Pane(Worker& worker, std::string id, std::string_view screen)
 
 void Pane::open(std::optional<uint64_t> request) {
   worker.session.send({SessionEvent::TerminalOpened{
-      request, ProjectedRow{.instance_uuid = "u", .pane_id = id, .title = title}, epoch, glass,
-      wake, worker.connected}});
+      request,
+      ProjectedRow{
+          .instance_uuid = worker.connected->instance_uuid(), .pane_id = id, .title = title},
+      epoch, glass, wake, worker.connected}});
 }
 
 void Pane::print(std::string_view bytes) {
@@ -115,11 +138,33 @@ void Pane::print(std::string_view bytes) {
 
 // ---- The user ----
 
-Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer) {
+bool sees_soon(Desk& desk, std::string_view text) {
+  auto deadline = std::chrono::steady_clock::now() + 10s;
+  while (desk.seen().find(text) == std::string::npos) {
+    if (std::chrono::steady_clock::now() > deadline) return false;
+    std::this_thread::sleep_for(1ms);
+  }
+  return true;
+}
+
+Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Servers others)
+    : servers(std::move(others)) {
   // No brain of the user's may answer: nobody has this name.
   static const int instance = ::setenv("ONDREL_MUX_INSTANCE", "nobody-at-this-desk", 1);
   EXPECT_EQ(instance, 0);
   EXPECT_TRUE(add_to_pool(folder.path(), {headless::LocalMux{}, ""}));
+  for (const auto& [source, worker] : servers)
+    EXPECT_TRUE(
+        add_to_pool(folder.path(), {source, std::get<headless::LocalMux>(source).instance}));
+  auto open_worker = [this](const SourceKind& source,
+                            const std::string& config_dir) -> base::Result<WorkerHandle> {
+    for (const auto& [known, worker] : servers) {
+      if (known != source) continue;
+      if (worker) return worker->start();
+      return base::fail(base::ErrorKind::Other, "Не запущен");
+    }
+    return corvel::open_worker(source, config_dir);
+  };
   profile = take_start_locks(folder.path());
   install_appearance_and_keys(*app, folder.path());
   vantor::WindowOptions options{.bounds = vantor::WindowBounds{.bounds = {{0, 0}, {940, 600}}}};
@@ -128,7 +173,8 @@ Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer) {
     return app.create_entity<Corvel>(window, Corvel::Start{.config_dir = folder.path(),
                                                            .profile = profile,
                                                            .remembered = std::move(remembered),
-                                                           .open_file = std::move(viewer)});
+                                                           .open_file = std::move(viewer),
+                                                           .open_worker = open_worker});
   });
   EXPECT_TRUE(opened);
   system = platform->windows[0];
@@ -180,8 +226,9 @@ void Desk::type(std::string_view text) {
   system->input_handler->insert_text(std::nullopt, text);
 }
 
-Terminal::Terminal(FileViewer viewer)
-    : desk(RememberedTerminal{worker.binding(), worker.start()}, std::move(viewer)) {
+Terminal::Terminal(FileViewer viewer, Servers others)
+    : desk(RememberedTerminal{worker.binding(), worker.start()}, std::move(viewer),
+           std::move(others)) {
   worker.attach();
   desk.settle();
   pane.open();

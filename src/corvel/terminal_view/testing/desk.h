@@ -22,10 +22,13 @@ namespace corvel {
 
 /// A brain, and the worker that leads there, as the window meets them.
 struct Worker {
-  Worker();
+  /// `uuid` names the brain.
+  explicit Worker(std::string uuid = "u");
 
   WorkerHandle start();
   void attach();
+  /// Its panes have changed.
+  void tell(std::shared_ptr<const ProjectedSession> now);
   ResumeBinding binding(std::string pane = "p1") const;
 
   /// What the window asked for since the last time, a word for each.
@@ -66,8 +69,13 @@ struct Pane {
       headless::PaneIdentity{{worker.connected->target}, id, epoch}, columns, rows, wake);
 };
 
+/// Where a source leads to; null where no brain runs.
+using Servers = std::vector<std::pair<SourceKind, Worker*>>;
+
 struct Desk {
-  explicit Desk(std::optional<RememberedTerminal> remembered = {}, FileViewer viewer = {});
+  /// The window's pool has the brain of this machine, and these.
+  explicit Desk(std::optional<RememberedTerminal> remembered = {}, FileViewer viewer = {},
+                Servers others = {});
 
   /// Lets everything arrive, and draws what has changed.
   void settle();
@@ -81,6 +89,9 @@ struct Desk {
   void type(std::string_view text);
   void click(vantor::Point place, vantor::Modifiers held = {});
 
+  /// Where the window connects to by itself.
+  Servers servers;
+
   testing::TempFolder folder;
   std::shared_ptr<ProfileState> profile;
   std::shared_ptr<vantor::FakePlatform> platform = std::make_shared<vantor::FakePlatform>();
@@ -88,9 +99,12 @@ struct Desk {
   std::shared_ptr<vantor::FakeWindowState> system;
 };
 
+/// For what other threads tell.
+bool sees_soon(Desk& desk, std::string_view text);
+
 /// A window with a terminal that somebody works in.
 struct Terminal {
-  explicit Terminal(FileViewer viewer = {});
+  explicit Terminal(FileViewer viewer = {}, Servers others = {});
 
   Worker worker;
   Desk desk;

@@ -1,0 +1,225 @@
+// The session palette: opening and leaving it, what it is told, and what it asks for.
+#include <utility>
+
+#include "corvel/appearance/appearance_menu.h"
+#include "corvel/backend/session_text.h"
+#include "corvel/settings/caret_settings.h"
+#include "corvel/terminal_view/corvel.h"
+
+namespace corvel {
+
+using Sent = Connections::Sent;
+
+// ---- Opening and leaving it ----
+
+void Corvel::open_palette(const vantor::KeyPress&, Window& window, Context& cx) {
+  open_palette(window, cx);
+}
+
+void Corvel::open_palette(Window& window, Context& cx) {
+  if (palette_.is_open()) return;
+  if (memory_.is_awaiting() && !shown_) return cancel_connection(window, cx);
+  if (memory_.is_awaiting()) memory_.forget();  // it is back, and the user may go elsewhere
+  discard_selection();
+  items_.forget(shown_);
+  close_layers();
+  palette_.open();
+  window.focus(focus_);
+  PaneSlot* connected = connections_.find_connected();
+  if (!connections_.current().connected() && connected) connections_.make_current(*connected);
+  connect_all(window, cx);
+  tell_palette_of_server();
+  tell_palette_of_pauses();
+  tell_palette_of_settings();
+  cx.notify();
+}
+
+void Corvel::leave_palette(Window& window, Context& cx) {
+  Palette& palette = *palette_.palette();
+  if (!palette.is_ready()) return;
+  if (can_go_back()) return go_back_to_terminal(window, cx);
+  palette.show_no_active_session();
+}
+
+// ---- What it is told ----
+
+std::optional<PaneKey> Corvel::live_pane() const {
+  const SlotState::Connected* session = connections_.current().connected();
+  const bool is_live =
+      shown_ && session && session->brain == shown_->brain && shown_->still_attached();
+  if (!is_live) return std::nullopt;
+  return shown_->key().pane;
+}
+
+void Corvel::tell_palette_of_server() {
+  Palette* palette = palette_.palette();
+  if (!palette) return;
+  const PaneSlot& slot = connections_.current();
+  if (const SlotState::Connected* session = slot.connected()) {
+    palette->set_source(slot.id, session->brain->key, live_pane());
+    palette->set_server_label(slot.label);
+    slot.is_listed ? tell_palette_of_sessions({})
+                   : (void)palette->start_refresh(session->brain->key);
+  } else {
+    palette->await_connection(slot.id);
+    if (const auto* failed = std::get_if<SlotState::Failed>(&slot.state))
+      palette->lose_connection(slot.id, failed->text);
+  }
+  tell_palette_of_servers();
+}
+
+void Corvel::tell_palette_of_sessions(std::string_view note) {
+  Palette* palette = palette_.palette();
+  const PaneSlot& slot = connections_.current();
+  if (!palette || !slot.connected()) return;
+  SessionList::Contents contents{.target = slot.connected()->brain->key, .session = slot.session};
+  if (!slot.session) contents.panes = slot.rows;
+  palette->show_sessions(std::move(contents), live_pane(), note);
+}
+
+void Corvel::tell_palette_of_servers() {
+  Palette* palette = palette_.palette();
+  if (!palette) return;
+  std::vector<ConnectedServer> servers;
+  palette->unavailable.clear();
+  palette->pooled_servers = 0;
+  for (const auto& slot : connections_.slots().all()) {
+    if (slot->pooled) ++palette->pooled_servers;
+    if (const SlotState::Connected* session = slot->connected()) {
+      servers.push_back({.slot = slot->id,
+                         .label = slot->label,
+                         .target = session->brain->key,
+                         .session = slot->session,
+                         .paused = paused_marks(*slot)});
+      if (!slot->session) servers.back().panes = slot->rows;
+    } else if (slot->pooled && !connections_.is_current(*slot)) {
+      palette->unavailable.push_back({slot->label, connection_caption(*slot)});
+    }
+  }
+  std::optional<PaneKey> pane = live_pane();
+  palette->show_servers(std::move(servers),
+                        {connections_.current().id, pane ? std::move(pane->pane_id) : ""});
+}
+
+void Corvel::tell_palette_of_pauses() {
+  Palette* palette = palette_.palette();
+  if (!palette) return;
+  palette->paused_tabs = pauses_.count(connections_.slots());
+  palette->set_paused(paused_marks(connections_.current()));
+}
+
+PausedMarks Corvel::paused_marks(const PaneSlot& slot) const {
+  FarCommand::SetPaused paused = pauses_.paused_in(slot);
+  return {std::move(paused.space_ids), std::move(paused.tab_ids)};
+}
+
+void Corvel::tell_palette_of_settings() {
+  if (palette_.is_open() && config_dir_)
+    palette_.palette()->load_session_settings(read_session_settings(*config_dir_));
+}
+
+/// Another server that is connected takes the place of the one that is listed.
+void Corvel::tell_palette_of_loss(const PaneSlot& slot, const std::string& why) {
+  Palette& palette = *palette_.palette();
+  palette.lose_connection(slot.id, why);
+  PaneSlot* other = connections_.find_connected();
+  if (!connections_.is_current(slot) || !other) return tell_palette_of_servers();
+  const PaletteStatus told = palette.request().status();
+  connections_.make_current(*other);
+  tell_palette_of_server();
+  if (told.kind == PaletteStatus::Kind::Unconfirmed) {
+    palette.show_unconfirmed(why);
+  } else if (told.kind == PaletteStatus::Kind::ListError) {
+    palette.show_list_error(why);
+  }
+}
+
+void Corvel::apply(SessionEvent::TreeFormDone& done, Window&, Context& cx) {
+  if (!palette_.is_open()) return;
+  palette_.palette()->apply(done.source, std::move(done.outcome), done.stamp);
+  cx.notify();
+}
+
+// ---- What it asks for ----
+
+void Corvel::act_in_palette(PaletteAction action, Window& window, Context& cx) {
+  if (!palette_.is_open() || !composition_.is_empty()) return;
+  std::optional<PaletteEffect> effect = palette_.palette()->act(std::move(action));
+  if (effect) carry_out(*std::move(effect), window, cx);
+  cx.notify();
+}
+
+void Corvel::carry_out(PaletteEffect effect, Window& window, Context& cx) {
+  std::visit([&](auto& what) { apply(what, window, cx); }, effect.what);
+  cx.notify();
+}
+
+void Corvel::apply(PaletteEffect::Send& effect, Window& window, Context& cx) {
+  PaneSlot* server = connections_.find(effect.server);
+  if (!server) server = &connections_.current();
+  if (std::holds_alternative<FarCommand::Detach>(effect.command.what))
+    return detach(*server, window, cx);
+  const bool is_new_terminal = std::holds_alternative<FarCommand::Attach>(effect.command.what);
+  if (Connections::send_to(*server, std::move(effect.command)) == Sent::Yes) return;
+  if (is_new_terminal) return open_new_terminal(window, cx);  // which connects first
+  palette_.palette()->show_list_error(session_text::not_connected);
+}
+
+/// With that the worker's session ends, so there is a new one for the list at once.
+void Corvel::detach(PaneSlot& server, Window& window, Context& cx) {
+  Connections::send_to(server, {FarCommand::Detach{}});
+  request_.clear();
+  memory_.forget();
+  shown_.clear();
+  connect(server, window, cx);
+}
+
+void Corvel::apply(PaletteEffect::OpenPane& effect, Window&, Context& cx) {
+  // What was typed for a pane whose connection broke isn't for this one.
+  if (request_.awaits_return()) request_.clear();
+  open_pane_of({effect.server, std::move(effect.pane_id)}, cx);
+}
+
+void Corvel::apply(PaletteEffect::SetFavorite& effect, Window&, Context&) {
+  Palette& palette = *palette_.palette();
+  if (!config_dir_) return palette.show_list_error("Не удалось сохранить настройки сессий");
+  auto settings = update_session_favorites(*config_dir_, effect.pane,
+                                           effect.is_favorite ? Favorite::Add : Favorite::Remove);
+  if (settings) {
+    palette.load_session_settings(settings);
+  } else {
+    palette.show_list_error("Не удалось сохранить настройки сессий: " + settings.error().text);
+  }
+}
+
+void Corvel::apply(PaletteEffect::Command& command, Window& window, Context& cx) {
+  switch (command) {
+    case PaletteEffect::Command::Resume: return leave_palette(window, cx);
+    case PaletteEffect::Command::Servers: palette_.close(); return cancel_connection(window, cx);
+    case PaletteEffect::Command::ResumeAll: return resume_all_tabs(cx);
+    case PaletteEffect::Command::Window: return shelf_.show();
+  }
+}
+
+static void choose(Tone tone, vantor::App& app) {
+  appearance_set_tone(tone, app);
+}
+static void choose(ZoomStep step, vantor::App& app) {
+  appearance_set_font_size(step, app);
+}
+static void choose(Face face, vantor::App& app) {
+  appearance_set_face(face, app);
+}
+static void choose(Ligatures ligatures, vantor::App& app) {
+  appearance_set_ligatures(ligatures.on, app);
+}
+static void choose(Motion motion, vantor::App& app) {
+  app.update_global<CaretSettings>(
+      [motion](CaretSettings& settings, vantor::App&) { settings.choose_caret_motion(motion); });
+}
+
+void Corvel::apply(AppearanceChoice& choice, Window&, Context& cx) {
+  std::visit([&](auto what) { choose(what, cx.app()); }, choice);
+}
+
+}  // namespace corvel

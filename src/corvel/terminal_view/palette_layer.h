@@ -1,0 +1,35 @@
+// The session palette in front of the terminal. The next one begins as the last one was left.
+#pragma once
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "corvel/palette/view/palette_view.h"
+#include "corvel/terminal_view/layer.h"
+
+namespace corvel {
+
+class PaletteLayer final : public Layer {
+ public:
+  Palette& open();
+  /// Null while it is closed.
+  Palette* palette() const { return palette_.get(); }
+  /// Whether the terminal that has opened is what was chosen here.
+  bool awaits(const PaneKey& pane) const { return palette_ && palette_->awaits(pane); }
+
+  bool is_open() const override { return palette_ != nullptr; }
+  void close() override;
+  bool fills_window() const override { return true; }
+  vantor::AnyElement render(Corvel& corvel, Window& window, Context& cx) override;
+  KeyUse press(const vantor::KeyPress& key, Corvel& corvel, Window& window, Context& cx) override;
+  bool takes_text(const Corvel&) const override { return true; }
+  void insert_text(std::string text, Corvel& corvel, Window& window, Context& cx) override;
+  std::optional<vantor::Bounds> caret() const override { return view_.field().caret(); }
+
+ private:
+  std::shared_ptr<Palette> palette_;
+  PaletteMemory memory_;
+  PaletteViewMemory view_;
+};
+
+}  // namespace corvel

@@ -1,0 +1,294 @@
+// Stories of somebody who opens the session palette from a terminal.
+#include "corvel/terminal_view/palette_layer.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "corvel/palette/testing/sample_session.h"
+#include "corvel/settings/session_settings.h"
+#include "corvel/terminal_view/testing/desk.h"
+#include "platform/desktop/keyboard.h"
+
+namespace corvel {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+/// As the worker of a brain with this id tells of it.
+std::shared_ptr<const ProjectedSession> session(std::string_view text, const std::string& brain) {
+  static uint64_t revision = 0;
+  std::shared_ptr<ProjectedSession> session = sample_session(text, ++revision);
+  session->source.instance_uuid = brain;
+  for (ProjectedRow& row : session->rows) row.instance_uuid = brain;
+  for (SpaceNode& space : session->spaces) {
+    for (TabNode& tab : space.tabs) {
+      for (PaneNode& pane : tab.panes) pane.row.instance_uuid = brain;
+    }
+  }
+  return session;
+}
+
+struct PaletteStory : ::testing::Test {
+  explicit PaletteStory(Servers others = {}) : terminal({}, std::move(others)) {
+    terminal.worker.tell(session("Проект[Сборка: make vim] Игры[: bash]", "u"));
+    desk.settle();
+    terminal.worker.asked();
+  }
+  void open() {
+    desk.press("ctrl-,", 0xBC);
+    desk.settle();
+  }
+  std::string asked() {
+    desk.settle();
+    return terminal.worker.asked();
+  }
+  void enter() {
+    desk.press("enter", platform::VK_RETURN);
+    desk.release("enter", platform::VK_RETURN);
+  }
+  void escape() {
+    desk.press("escape", platform::VK_ESCAPE);
+    desk.release("escape", platform::VK_ESCAPE);
+  }
+
+  Terminal terminal;
+  Desk& desk = terminal.desk;
+};
+
+TEST_F(PaletteStory, EscapeLeadsBackToTheTerminalAsItWas) {
+  open();
+  EXPECT_THAT(desk.seen(), HasSubstr("Проект"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Игры"));
+  EXPECT_EQ(desk.system->title, "Настройки · Локально — ondrel Corvel");
+  terminal.pane.print("behind the palette");
+  desk.press("x");
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("behind the palette")));
+  EXPECT_EQ(asked(), "") << "typed into the filter";
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr("behind the palette"));
+  EXPECT_EQ(desk.system->title, "Локально · shell p1 — ondrel-corvel");
+  desk.press("l");
+  EXPECT_EQ(asked(), "l");
+}
+
+TEST_F(PaletteStory, WhatTheTerminalPrintsBehindItDrawsNoFrame) {
+  open();
+  const int before = desk.system->frames_drawn;
+  for (int i = 0; i < 5; ++i) {
+    terminal.pane.print("line\r\n");
+    desk.settle();
+  }
+  EXPECT_EQ(desk.system->frames_drawn, before);
+}
+
+TEST_F(PaletteStory, AChosenPaneTakesThePlaceOfThePalette) {
+  open();
+  desk.type("vim");
+  enter();
+  EXPECT_EQ(asked(), "<manage 5>");
+  EXPECT_THAT(desk.seen(), HasSubstr("Ожидаем ответ сервера…"));
+  // Nobody has chosen this one.
+  Pane other(terminal.worker, "p3", "other");
+  other.open();
+  EXPECT_THAT(desk.seen(), HasSubstr("Ожидаем ответ сервера…"));
+}
+
+TEST_F(PaletteStory, ANewSessionOpensAndWhatIsTypedGoesThere) {
+  open();
+  desk.type("нов");
+  for (int i = 0; i < 3; ++i) desk.press("backspace", platform::VK_BACK);
+  desk.press("pagedown", platform::VK_NEXT);
+  desk.press("up", platform::VK_UP);
+  enter();
+  ASSERT_EQ(asked(), "<new>") << desk.seen();
+  Pane fresh(terminal.worker, "p9", "fresh $");
+  fresh.epoch = 2;
+  fresh.open();
+  EXPECT_THAT(desk.seen(), HasSubstr("fresh $"));
+  asked();
+  desk.press("l");
+  EXPECT_EQ(asked(), "l");
+}
+
+TEST_F(PaletteStory, AfterDetachingTheListIsThereAtOnce) {
+  Worker again;
+  desk.servers = {{headless::LocalMux{}, &again}};
+  open();
+  desk.press("pagedown", platform::VK_NEXT);
+  enter();
+  ASSERT_EQ(asked(), "<detach>") << desk.seen();
+  again.attach();
+  again.tell(session("Проект[Сборка: make vim] Игры[: bash]", "u"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Проект"));
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr("Нет активной сессии. Выберите панель."));
+}
+
+TEST_F(PaletteStory, AConnectionThatBreaksIsToldOfThereAndEscapeStillLeadsBack) {
+  open();
+  desk.type("vim");
+  enter();
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь потеряна"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Результат не подтверждён"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна"));
+  escape();
+  // It tries to, though nobody answers any more.
+  EXPECT_TRUE(sees_soon(desk, "Не удалось восстановить прежний терминал"));
+}
+
+TEST_F(PaletteStory, FavouritesOfOtherClientsAreSeenAtOnce) {
+  open();
+  const std::string before = desk.seen();
+  ASSERT_TRUE(update_session_favorites(desk.folder.path(), {"local", "u", "p3"}, Favorite::Add));
+  desk.system->set_active(false);
+  desk.system->set_active(true);
+  const std::string after = desk.seen();
+  EXPECT_LT(after.find("Игры"), after.find("Проект")) << after;
+  EXPECT_GT(before.find("Игры"), before.find("Проект"));
+}
+
+TEST(PaletteAtTheStart, OpensBeforeTheRestoredTerminalWasSeen) {
+  Worker worker;
+  Desk desk(RememberedTerminal{worker.binding(), worker.start()});
+  worker.attach();
+  Pane pane(worker, "p1", "restored $");
+  pane.open();
+  worker.session.send({SessionEvent::ShowError{"Something was lost"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Something was lost"));
+  desk.press("ctrl-,", 0xBC);
+  worker.tell(session("Проект[: make]", "u"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Проект"));
+  desk.press("escape", platform::VK_ESCAPE);
+  EXPECT_THAT(desk.seen(), HasSubstr("restored $"));
+  EXPECT_THAT(desk.seen(), HasSubstr("restored $")) << "it is still there once it was painted";
+}
+
+TEST(PaletteAtTheStart, ConnectsWhereThereIsNoTerminal) {
+  Worker worker;
+  Desk desk;
+  desk.servers = {{headless::LocalMux{}, &worker}};
+  desk.press("ctrl-,", 0xBC);
+  EXPECT_THAT(desk.seen(), HasSubstr("Подключение…"));
+  worker.attach();
+  worker.tell(session("Проект[: make]", "u"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Проект"));
+}
+
+TEST_F(PaletteStory, APaneThatWasAskedForBeforeComesBehindIt) {
+  desk.press("ctrl-tab");
+  desk.press("l");
+  open();
+  Pane next(terminal.worker, "p2", "next $");
+  next.epoch = 2;
+  next.open(1);
+  EXPECT_THAT(desk.seen(), HasSubstr("Проект"));
+  EXPECT_THAT(asked(), ::testing::EndsWith("l")) << "it was typed for that pane";
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr("next $"));
+}
+
+// ---- Several servers ----
+
+/// Outlasts the window, which would wait for it.
+struct OtherServer {
+  Worker work{"w"};
+};
+
+struct TwoServers : OtherServer, PaletteStory {
+  TwoServers()
+      : PaletteStory({{headless::LocalMux{"work"}, &work}, {headless::LocalMux{"none"}, nullptr}}) {
+    work.attach();
+    work.tell(session("Работа[: mail | : irc]", "w"));
+    desk.settle();
+    terminal.worker.asked();
+    work.asked();
+  }
+  /// The worker answers with the pane that it was asked for.
+  void arrives(Worker& worker, const std::string& id, std::string_view screen, uint64_t request) {
+    panes.push_back(std::make_unique<Pane>(worker, id, screen));
+    panes.back()->epoch = 10 + panes.size();
+    panes.back()->open(request);
+    desk.settle();
+  }
+  std::vector<std::unique_ptr<Pane>> panes;
+};
+
+TEST_F(TwoServers, StandInOneListAndAPaneOfTheOtherOneOpens) {
+  open();
+  const std::string list = desk.seen();
+  EXPECT_THAT(list, HasSubstr("Локально"));
+  EXPECT_THAT(list, HasSubstr("mail"));
+  desk.type("irc");
+  EXPECT_THAT(desk.seen(), HasSubstr("Недоступны в пуле"));
+  EXPECT_THAT(desk.seen(), HasSubstr("none · ○ Не запущен"));
+  enter();
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+  arrives(work, "p2", "irc says hello", 1);
+  EXPECT_THAT(desk.seen(), HasSubstr("irc says hello"));
+  EXPECT_EQ(desk.system->title, "work · shell p2 — ondrel-corvel");
+  EXPECT_EQ(asked(), "<park>");
+  desk.press("l");
+  EXPECT_THAT(work.asked(), ::testing::EndsWith("l"));
+}
+
+TEST_F(TwoServers, ControlTabGoesOverBoth) {
+  desk.press("ctrl-shift-tab");
+  desk.press("x");  // for the pane that comes
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+  EXPECT_EQ(asked(), "");
+  arrives(work, "p2", "irc", 1);
+  EXPECT_THAT(work.asked(), ::testing::EndsWith("x"));
+  EXPECT_EQ(asked(), "<park>");
+  desk.press("ctrl-tab");
+  EXPECT_THAT(asked(), HasSubstr("<activate p1>"));
+}
+
+TEST_F(TwoServers, TheNextPaneThatWaitsMayBeOfAnyServer) {
+  work.tell(session("Работа[: mail | : irc!]", "w"));
+  desk.settle();
+  desk.press("ctrl-shift-n", 'N');
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+  work.session.send({SessionEvent::PaneFailed{"The pane is gone", 1}});
+  EXPECT_THAT(desk.seen(), HasSubstr("The pane is gone"));
+}
+
+TEST_F(TwoServers, TheJumpListHasThePanesOfBoth) {
+  desk.press("ctrl-shift-o", 'O');
+  EXPECT_THAT(desk.seen(), HasSubstr("mail"));
+  for (const char* key : {"i", "r", "c"}) desk.press(key);
+  enter();
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+}
+
+TEST_F(TwoServers, WhenOneIsLostTheOtherOnesTreeIsBack) {
+  open();
+  work.connected->connection->shut_down();
+  work.events.send({WorkerEvent::Failed{"Связь потеряна"}});
+  const std::string list = desk.seen();
+  EXPECT_THAT(list, HasSubstr("Проект"));
+  EXPECT_THAT(list, Not(HasSubstr("mail")));
+  EXPECT_THAT(list, HasSubstr("work · × Связь потеряна"));
+  escape();
+  Worker again("w");
+  desk.servers[0].second = &again;
+  open();
+  again.attach();
+  again.tell(session("Работа[: mail]", "w"));
+  EXPECT_THAT(desk.seen(), HasSubstr("mail"));
+}
+
+TEST_F(TwoServers, WhenTheShownOneIsLostTheOtherOneIsListed) {
+  open();
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь потеряна"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Работа"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна"));
+  escape();
+  // It tries to, though nobody answers any more.
+  EXPECT_TRUE(sees_soon(desk, "Не удалось восстановить прежний терминал"));
+}
+
+}  // namespace
+}  // namespace corvel
