@@ -52,7 +52,7 @@ AnyElement Corvel::render(Window& window, Context& cx) {
   if (!memory_.is_awaiting() && !message_.is_waiting()) root.child(render_status_bar(window, cx));
   for (Layer* layer : layers_ | std::views::reverse) {
     if (layer->is_open())
-      (layer->fills_window() ? page : root).child(layer->render(*this, window, cx));
+      (layer->minds_frame() ? root : page).child(layer->render(*this, window, cx));
   }
   if (!top || top->takes_text(*this)) {
     auto take_text = [view = cx.entity(), focus = focus_](const Bounds& bounds, Window& window,

@@ -27,6 +27,8 @@ class Layer {
 
   /// The whole window is the layer's, and nothing behind it is drawn.
   virtual bool fills_window() const { return false; }
+  /// It leaves room for the window's frame by itself.
+  virtual bool minds_frame() const { return !fills_window(); }
   virtual vantor::AnyElement render(Corvel& corvel, Window& window, Context& cx) = 0;
 
   enum class KeyUse {

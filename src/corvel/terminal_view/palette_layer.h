@@ -20,6 +20,7 @@ class PaletteLayer final : public Layer {
   bool is_open() const override { return palette_ != nullptr; }
   void close() override;
   bool fills_window() const override { return true; }
+  bool minds_frame() const override { return true; }
   vantor::AnyElement render(Corvel& corvel, Window& window, Context& cx) override;
   KeyUse press(const vantor::KeyPress& key, Corvel& corvel, Window& window, Context& cx) override;
   bool takes_text(const Corvel&) const override { return true; }
