@@ -2,6 +2,7 @@
 
 #include <X11/Xlib.h>
 #include <X11/extensions/XTest.h>
+#include <X11/keysym.h>
 
 #include "base/fatal.h"
 
@@ -24,6 +25,15 @@ void FastKeys::press(char letter) {
   KeyCode key = XKeysymToKeycode(display, static_cast<KeySym>(letter));
   XTestFakeKeyEvent(display, key, True, CurrentTime);
   XTestFakeKeyEvent(display, key, False, CurrentTime);
+  XFlush(display);
+}
+
+void FastKeys::press_with_control(char letter) {
+  Display* display = connection_->display;
+  KeyCode control = XKeysymToKeycode(display, XK_Control_L);
+  XTestFakeKeyEvent(display, control, True, CurrentTime);
+  press(letter);
+  XTestFakeKeyEvent(display, control, False, CurrentTime);
   XFlush(display);
 }
 

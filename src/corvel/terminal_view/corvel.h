@@ -15,6 +15,8 @@
 //   corvel_pane.cc         showing a pane, and messages in its place
 //   corvel_resume.cc       coming back to a terminal
 //   corvel_input.cc        keys, text and pastes on their way to the pane
+//   corvel_paste.cc        what the clipboard holds, on its way there
+//   corvel_drop.cc         files that are dragged over it
 //   corvel_pointer.cc      selecting, copying and scrolling
 //   corvel_links.cc        opening links and files
 //   corvel_jump.cc         finding a pane by typing
@@ -36,6 +38,7 @@
 #include "corvel/backend/session_event.h"
 #include "corvel/backend/worker_event.h"
 #include "corvel/backend/worker_handle.h"
+#include "corvel/file_drop/file_drop.h"
 #include "corvel/profile/profile_state.h"
 #include "corvel/screen/bench_recorder.h"
 #include "corvel/screen/cell_metrics.h"
@@ -46,6 +49,7 @@
 #include "corvel/terminal_view/connections.h"
 #include "corvel/terminal_view/jump_layer.h"
 #include "corvel/terminal_view/message_layer.h"
+#include "corvel/terminal_view/notices.h"
 #include "corvel/terminal_view/open_request.h"
 #include "corvel/terminal_view/openable_items.h"
 #include "corvel/terminal_view/shown_pane.h"
@@ -102,6 +106,8 @@ class Corvel {
   /// command is then left as it was.
   bool send(FarCommand&& command, Context& cx);
 
+  /// A short text for two seconds.
+  void flash_notice(std::string text, Context& cx);
   /// Takes the place of the terminal, and ends what was under way there.
   void show_message(std::string text, Context& cx);
   /// Also says that something typed may be lost, if it would be.
@@ -211,6 +217,13 @@ class Corvel {
   void copy_selection(const vantor::KeyPress& press, Window& window, Context& cx);
   void find_pane(const vantor::KeyPress& press, Window& window, Context& cx);
   bool paste_from_clipboard(const vantor::KeyPress& press, Context& cx);
+  void paste_picture(uint32_t clipboard_number, Context& cx);
+  void insert_picture(std::shared_ptr<PicturePaste> picture, Context& cx);
+  /// With a text for the user where its path wasn't typed.
+  void finish_picture(const PicturePaste& picture, std::optional<std::string> problem, Context& cx);
+  /// Ends one that is meant for another pane than the one in front of the user.
+  void check_picture();
+  void give_up_picture();
   void carry_out(InputItem item, Context& cx);
   void replay_queued_input(Context& cx);
   void type_into_pane(std::string bytes, Context& cx);
@@ -225,8 +238,26 @@ class Corvel {
   void on_wheel(const vantor::WheelScroll& wheel, Window& window, Context& cx);
   /// With the gesture that makes it. Returns whether there was anything.
   bool discard_selection();
+  void scroll_to_live_end(Context& cx);
   /// Whether the pointer may act on the screen.
   bool can_select() const;
+
+  // ---- Files that are dragged over the terminal ----
+
+  std::optional<SpaceDropTarget> drop_target() const;
+  DropAim aim_drop(const vantor::ExternalPaths& files, vantor::Point place) const;
+  /// False where something else moves.
+  bool drag_files(vantor::Point place, Context& cx);
+  void drop_files(const vantor::ExternalPaths& files, Window& window, Context& cx);
+  void follow_copy(uint64_t copy, base::Receiver<DropNews> news, Context& cx);
+  /// False where nobody wants more news of this copy.
+  bool tell(uint64_t copy, const DropNews& news, Context& cx);
+  void expire_drop_text(uint64_t number, Context& cx);
+  void check_drop(Context& cx);
+  void reset_transient_overlays(Context& cx);
+  /// Whether the key was meant for a drag or a copy. Every key ends them.
+  bool answer_drop(const vantor::KeyPress& press, Context& cx);
+  std::optional<DropHint> drop_hint(const Window& window) const;
 
   // ---- Links and files on the screen ----
 
@@ -249,6 +280,8 @@ class Corvel {
   void ask_about_link(OpenItem pressed, AskAboutLink question, Window& window, Context& cx);
 
   // ---- Rendering ----
+
+  vantor::AnyElement render_notice(Window& window) const;
 
   void name_window(Window& window);
   void size_grid(Window& window, Context& cx);
@@ -291,8 +324,10 @@ class Corvel {
   OpenRequest request_;
   std::optional<SelectionGesture> gesture_;
   OpenableItems items_;
+  FileDrop drop_;
   WheelRemainder wheel_;
 
+  Notices notices_;
   CellMetrics metrics_;
   /// The terminal that the window's title names, and where it is.
   struct Title {

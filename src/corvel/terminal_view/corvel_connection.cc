@@ -101,6 +101,8 @@ std::vector<InputItem> Corvel::typed_too_late(const base::Receiver<FarCommand>& 
 void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Context& cx) {
   const SlotState::Connected* session = slot.connected();
   if (!session || session->brain->connection->is_lost() || !connections_.is_current(slot)) return;
+  check_picture();
+  check_drop(cx);
   std::visit([&](auto& what) { apply(what, window, cx); }, event.what);
 }
 

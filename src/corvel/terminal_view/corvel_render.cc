@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "corvel/appearance/appearance_menu.h"
+#include "corvel/file_drop/view/drop_card.h"
 #include "corvel/screen/screen_canvas.h"
 #include "corvel/settings/caret_settings.h"
 #include "corvel/terminal_view/corvel.h"
@@ -38,6 +39,8 @@ static auto call(void (Corvel::*operation)(const Event&, vantor::Window&, Corvel
 // ---- The window ----
 
 AnyElement Corvel::render(Window& window, Context& cx) {
+  check_picture();
+  check_drop(cx);
   name_window(window);
   auto& root = div()
                    .id("corvel")
@@ -52,6 +55,8 @@ AnyElement Corvel::render(Window& window, Context& cx) {
   for (Layer* layer : layers_ | std::views::reverse) {
     if (layer->is_open()) root.child(layer->render(*this, window, cx));
   }
+  if (auto hint = drop_hint(window)) root.child(drop_card(*hint, metrics_, window));
+  if (notices_.shown()) root.child(render_notice(window));
   if (!top || top->takes_text(*this)) {
     auto take_text = [view = cx.entity(), focus = focus_](const Bounds& bounds, Window& window,
                                                           App&) {
@@ -101,6 +106,7 @@ void Corvel::listen_to_pointer(vantor::Div& root, Context& cx) {
       .on_mouse_down(MouseButton::Right, call(&Corvel::on_press, cx))
       .on_mouse_move(call(&Corvel::on_move, cx))
       .on_scroll_wheel(call(&Corvel::on_wheel, cx))
+      .on_drop<vantor::ExternalPaths>(call(&Corvel::drop_files, cx))
       // Wherever the button is let go.
       .on_any<ButtonRelease>([release](const ButtonRelease& event, DispatchPhase phase,
                                        vantor::HitboxId, Window& window, App& app) {
