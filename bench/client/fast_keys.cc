@@ -39,6 +39,15 @@ void FastKeys::press_control_tab() {
   XFlush(display);
 }
 
+void FastKeys::press_with_control(char letter) {
+  Display* display = connection_->display;
+  KeyCode control = XKeysymToKeycode(display, XK_Control_L);
+  XTestFakeKeyEvent(display, control, True, CurrentTime);
+  press(letter);
+  XTestFakeKeyEvent(display, control, False, CurrentTime);
+  XFlush(display);
+}
+
 void FastKeys::click(int x, int y) {
   Display* display = connection_->display;
   XTestFakeMotionEvent(display, -1, x, y, CurrentTime);

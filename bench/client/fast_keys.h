@@ -11,6 +11,7 @@ class FastKeys {
 
   void press(char letter);
   void press_control_tab();
+  void press_with_control(char letter);
   /// Puts the pointer there and clicks, which gives the window the keyboard.
   void click(int x, int y);
 

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <thread>
 
+#include "peers/brain/drops.h"
 #include "peers/brain/files.h"
 #include "peers/brain/requests.h"
 #include "platform/os/random.h"
@@ -26,7 +27,8 @@ Result<mux_proto::ServerHello> make_hello(const std::string& instance) {
   return mux_proto::ServerHello{
       .proto = mux_proto::our_version,
       .features = {std::string(mux_proto::features::paste_fence),
-                   std::string(mux_proto::features::close_checked)},
+                   std::string(mux_proto::features::close_checked),
+                   std::string(mux_proto::features::space_drop)},
       .instance = instance,
       .instance_uuid = TRY(platform::random_hex(uuid_bytes)),
       .boot_id = TRY(platform::random_hex(uuid_bytes)),
@@ -129,7 +131,11 @@ void Brain::take_turn() {
   session_.remove_ended();
   publish();
   for (const auto& client : clients_) client->write(now);
-  std::erase_if(clients_, [&](const auto& client) { return client->is_gone(now); });
+  std::erase_if(clients_, [&](const auto& client) {
+    const bool is_gone = client->is_gone(now);
+    if (is_gone) files_->client_left(client->number());
+    return is_gone;
+  });
   if (has_callers) accept_clients();
 }
 
@@ -144,7 +150,12 @@ void Brain::accept_clients() {
 void Brain::answer(Client& client, mux_proto::Request request) {
   if (is_file_request(request.method)) return files_->ask(client.number(), std::move(request));
   Answer answer;
-  if (request.method == "session.subscribe") {
+  if (request.method == "space.drop") {
+    const std::string* action = request.params.find_string("action");
+    answer = action && *action == "prepare" ? check_drop(session_, hello_.boot_id, request.params)
+                                            : true;
+    if (answer) return files_->ask(client.number(), std::move(request));
+  } else if (request.method == "session.subscribe") {
     publish();
     client.follows_session = true;
     answer = session_.state();

@@ -1,5 +1,6 @@
 #include "peers/brain/file_desk.h"
 
+#include "peers/brain/drops.h"
 #include "peers/brain/files.h"
 
 namespace brain {
@@ -11,14 +12,21 @@ base::Result<FileDesk> FileDesk::open(std::function<void()> answered) {
   replies.set_waker(std::move(answered));
   desk.questions_ = std::move(questions);
   desk.replies_ = std::move(replies);
-  desk.thread_ = TRY(base::Thread::start("brain-files", [asked = std::move(asked),
-                                                         answers = std::move(answers)] {
-    while (auto question = asked.recv()) {
-      const mux_proto::Request& request = question->request;
-      answers.send({question->client,
-                    reply_frame(request.id, answer_file_request(request.method, request.params))});
-    }
-  }));
+  desk.thread_ = TRY(
+      base::Thread::start("brain-files", [asked = std::move(asked), answers = std::move(answers)] {
+        Drops drops;
+        while (auto question = asked.recv()) {
+          const uint64_t client = question->client;
+          if (!question->request) {
+            drops.client_left(client);
+            continue;
+          }
+          const auto& [id, method, params, timeout] = *question->request;
+          Answer answer = method == "space.drop" ? drops.answer(client, params)
+                                                 : answer_file_request(method, params);
+          answers.send({client, reply_frame(id, std::move(answer))});
+        }
+      }));
   return desk;
 }
 

@@ -1,5 +1,5 @@
-// Answers requests about files on a thread of its own: a slow disk must not hold up
-// anybody's terminal.
+// Answers requests about files, and takes those that clients send, on a thread of its own: a slow
+// disk must not hold up anybody's terminal.
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -20,6 +20,8 @@ class FileDesk {
   void ask(uint64_t client, mux_proto::Request request) {
     questions_.send({client, std::move(request)});
   }
+  /// What the client hasn't finished is forgotten.
+  void client_left(uint64_t client) { questions_.send({client, std::nullopt}); }
 
   struct Reply {
     uint64_t client = 0;
@@ -31,7 +33,8 @@ class FileDesk {
  private:
   struct Question {
     uint64_t client = 0;
-    mux_proto::Request request;
+    /// None: the client has left.
+    std::optional<mux_proto::Request> request;
   };
 
   FileDesk() = default;

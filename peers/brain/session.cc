@@ -10,6 +10,7 @@
 
 #include "peers/brain/delta.h"
 #include "platform/os/disk.h"
+#include "platform/os/environment.h"
 
 namespace brain {
 
@@ -61,7 +62,8 @@ base::Result<Session::Created> Session::create_space(const Placement& placement)
       .label = placement.label.empty() ? fmt::format("Space {}", number) : placement.label,
       .number = number,
       .agent_status = headless::AgentStatus::None};
-  if (!placement.folder.empty()) space.cwd = placement.folder;
+  // Files are dropped there.
+  space.cwd = placement.folder.empty() ? platform::home_folder() : placement.folder;
   Created created = TRY(create_tab(space, {.folder = placement.folder}));
   spaces_.push_back(std::move(space));
   return created;

@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 
+#include "headless/attachments/attachment_store.h"
 #include "headless/gateway/image_channel.h"
 #include "headless/mux/connection.h"
 #include "peers/gateway/testing/running_brain.h"
@@ -116,6 +117,20 @@ TEST_F(GatewayTest, PastedImagesAreStoredForTheTerminal) {
   auto id = open_image_channel(device.address, device.access, request, nullptr);
   ASSERT_TRUE(id) << id.error().text;
   EXPECT_TRUE(testing::read_file(home / ".ondrel-paste-v1/" + *id + ".png") == png);
+
+  // The same as a window does it.
+  auto link = device.link();
+  ASSERT_TRUE(link);
+  auto store = link->transport->side_handle();
+  ASSERT_TRUE(store);
+  auto receipt = store->store(2, png, [] { return true; });
+  ASSERT_TRUE(receipt) << receipt.error().text;
+  EXPECT_TRUE(testing::read_file(home / ".ondrel-paste-v1/" + *receipt + ".png") == png);
+  auto tunnel = store->as_tunnel();
+  ASSERT_TRUE(tunnel) << tunnel.error().text;
+  (*tunnel)->close();
+  link->transport->close();
+  EXPECT_FALSE(link->transport->side_handle());
 
   request.grant = std::string(32, '0');
   EXPECT_EQ(open_image_channel(device.address, device.access, request, nullptr).error().text,

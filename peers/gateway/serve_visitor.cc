@@ -5,10 +5,11 @@
 #include <utility>
 
 #include "base/sha256.h"
+#include "headless/attachments/local_image_store.h"
 #include "headless/mux/local_mux.h"
 #include "peers/gateway/catalog.h"
-#include "peers/gateway/image_desk.h"
 #include "peers/gateway/relay.h"
+#include "platform/os/environment.h"
 #include "platform/os/random.h"
 #include "platform/web/websocket.h"
 
@@ -26,6 +27,7 @@ namespace {
 constexpr std::chrono::seconds greeting_time{10};
 constexpr std::chrono::seconds admission_time{180};
 constexpr size_t catalog_piece = 64 << 10;
+constexpr size_t largest_image = 5 << 20;
 
 /// Ends the conversation; the client has heard why, or is gone.
 std::unexpected<base::Error> hang_up() {
@@ -183,8 +185,11 @@ Result<> Conversation::serve_image() {
 
   TRY(say(json::Object{{"t", "allowed"}, {"attempt", offer.attempt}}));
   std::string png = TRY(receive_image(offer));
-  auto size = png_size(png);
-  auto id = store_image(png);
+  auto size = headless::png_size(png);
+  auto id = headless::LocalImageStore(platform::home_folder()).store(offer.stream, png, [&] {
+    std::lock_guard lock(house_.lock);
+    return !visitor_.must_go;
+  });
   if (!size || !id) return refuse();
   return say(json::Object{{"t", "ready"},
                           {"attempt", offer.attempt},

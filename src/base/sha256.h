@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -9,6 +10,22 @@ namespace base {
 using Sha256 = std::array<uint8_t, 32>;
 
 Sha256 sha256(std::string_view bytes);
+/// Of bytes that come in pieces.
+class Sha256Stream {
+ public:
+  Sha256Stream();
+  ~Sha256Stream();
+
+  void add(std::string_view bytes);
+  /// Of all of them. It ends the stream.
+  Sha256 finish();
+
+ private:
+  struct Context;
+  const std::unique_ptr<Context> context_;
+};
+
+std::string to_hex(const Sha256& digest);
 /// The digest as 64 lower-case hexadecimal digits.
 std::string sha256_hex(std::string_view bytes);
 

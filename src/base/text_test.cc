@@ -101,6 +101,9 @@ TEST(Ascii, BytesOfOtherLettersAreNone) {
 
 TEST(Sha256, IsLowerCaseHex) {
   EXPECT_EQ(sha256_hex("abc"), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+  Sha256Stream pieces;
+  for (const char* piece : {"a", "", "bc"}) pieces.add(piece);
+  EXPECT_EQ(pieces.finish(), sha256("abc"));
 }
 
 }  // namespace base

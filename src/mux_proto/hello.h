@@ -32,6 +32,8 @@ inline constexpr Proto our_version{1, 0};
 namespace features {
 inline constexpr std::string_view paste_fence = "paste-fence";
 inline constexpr std::string_view close_checked = "session-close-checked-v1";
+/// Only brains name it.
+inline constexpr std::string_view space_drop = "space-drop-v1";
 }  // namespace features
 
 struct HelloResume {

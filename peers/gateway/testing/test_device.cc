@@ -3,6 +3,7 @@
 #include <chrono>
 #include <future>
 
+#include "headless/gateway/image_channel.h"
 #include "headless/records/invitation.h"
 
 namespace gateway {
@@ -29,6 +30,19 @@ headless::LinkResult<headless::GatewayLink> TestDevice::enrol(Gateway& gateway, 
     };
   }
   return open_gateway_link(address, access, admission, nullptr);
+}
+
+headless::LinkResult<headless::GatewayLink> TestDevice::link() const {
+  headless::MoreRoads more{
+      .send_image =
+          [device = *this](const headless::ImageRequest& request, const platform::Wake* cancel) {
+            return open_image_channel(device.address, device.access, request, cancel);
+          },
+      .open_tunnel =
+          [device = *this]() -> headless::LinkResult<std::shared_ptr<headless::MuxTransport>> {
+        return TRY(device.link()).transport;
+      }};
+  return open_gateway_link(address, access, {}, nullptr, std::move(more));
 }
 
 }  // namespace gateway

@@ -15,9 +15,7 @@ struct TestDevice {
   /// Has itself invited, and answers for itself at the gateway.
   headless::LinkResult<headless::GatewayLink> enrol(Gateway& gateway, Invitation kind,
                                                     Answer answer);
-  headless::LinkResult<headless::GatewayLink> link() const {
-    return open_gateway_link(address, access, {}, nullptr);
-  }
+  headless::LinkResult<headless::GatewayLink> link() const;
 
   std::string address;
   headless::GatewayAccess access{.device = {"laptop", "ondrel Corvel", "windows"}};

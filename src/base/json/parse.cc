@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "base/ascii.h"
+#include "base/json/plain_text.h"
 #include "base/utf8.h"
 
 namespace json {
@@ -187,14 +188,11 @@ class Parser {
     ++at_;
     unsigned char bits = 0;
     while (true) {
-      size_t end = at_;
-      while (end < text_.size() && text_[end] != '"' && text_[end] != '\\' &&
-             static_cast<unsigned char>(text_[end]) >= 0x20) {
-        bits |= static_cast<unsigned char>(text_[end++]);
-      }
-      std::string_view run = text_.substr(at_, end - at_);
+      const std::string_view rest = text_.substr(at_);
+      const std::string_view run = rest.substr(0, count_plain(rest));
+      for (char c : run) bits |= static_cast<unsigned char>(c);
       text += run;
-      at_ = end;
+      at_ += run.size();
       if (at_ == text_.size()) return fault("EOF while parsing a string");
       if (text_[at_] == '"') break;
       if (text_[at_] != '\\')

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <iterator>
 
+#include "base/json/plain_text.h"
+
 namespace json {
 namespace {
 
@@ -52,14 +54,17 @@ class Writer {
     static constexpr std::string_view special = "\"\\\b\f\n\r\t";
     static constexpr std::string_view letters = "\"\\bfnrt";
     out += '"';
-    for (char c : text) {
+    while (true) {
+      const size_t plain = count_plain(text);
+      out.append(text.substr(0, plain));
+      if (plain == text.size()) break;
+      const char c = text[plain];
+      text.remove_prefix(plain + 1);
       if (size_t index = special.find(c); index != std::string_view::npos) {
         out += '\\';
         out += letters[index];
-      } else if (static_cast<unsigned char>(c) < 0x20) {
-        fmt::format_to(std::back_inserter(out), "\\u{:04x}", static_cast<int>(c));
       } else {
-        out += c;
+        fmt::format_to(std::back_inserter(out), "\\u{:04x}", static_cast<int>(c));
       }
     }
     out += '"';

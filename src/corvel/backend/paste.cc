@@ -4,9 +4,8 @@
 #include <utility>
 
 #include "base/thread.h"
-#include "base/utf8.h"
 #include "corvel/backend/far_session.h"
-#include "headless/mux/resend_store.h"
+#include "corvel/backend/type_paste.h"
 
 namespace corvel {
 
@@ -39,39 +38,16 @@ bool image_paste_target_matches(const ImagePasteTarget& target, const ActivePane
          is_pane_target_live(target);
 }
 
+const char* image_paste_obstacle(bool leads_on, const GlassPane& glass,
+                                 const MuxConnection& connection) {
+  if (leads_on) return "Подключитесь к mux самой удалённой машины";
+  bool is_fenced = connection.promises_paste_fence() && glass.terminal().bracketed_paste_mode();
+  return is_fenced ? nullptr : "В панели недоступна защищённая вставка";
+}
+
 // ---- Typing ----
 
 namespace {
-
-constexpr size_t longest_paste = 1 << 20;
-constexpr std::chrono::seconds verdict_patience{3};
-constexpr char image_pane_changed[] = "Панель изменилась. Снимок не вставлен";
-constexpr char image_unconfirmed[] = "Вставка не подтверждена. Проверьте панель";
-
-using VerdictReceiver = base::Receiver<PasteVerdict>;
-
-/// Writes a paste as one piece. `claim` is asked at the last moment whether it may still be
-/// typed, and is not asked again. None when it was not typed. Text that isn't valid UTF-8 would
-/// end the connection.
-std::optional<VerdictReceiver> type_paste(SessionPane& pane, const MuxConnection& connection,
-                                          uint8_t reader, std::string_view text,
-                                          const std::function<bool()>& claim) {
-  if (!base::is_valid_utf8(text)) return {};
-  headless::PaneStream& stream = pane.stream();
-  headless::PaneStream::InputLock input = stream.lock_input();
-  uint64_t seq = headless::next_input_seq();
-  auto [waiter, verdict] = base::channel<PasteVerdict>(1);
-  {
-    headless::PaneStream::StateLock state = stream.lock_state();
-    bool is_open = !state->closed && !state->ended && is_same(state->connection, connection);
-    if (!is_open || !connection.failure() || !claim()) return {};
-    state->await_verdict(seq, std::move(waiter));
-    append_frame(input.batch, state->stream, mux_proto::Text{seq, reader, text});
-  }
-  // The waiter then sees its channel close: nobody knows how much got through.
-  if (!stream.write_frames(input, input.batch)) stream.lock_state()->forget_verdict(seq);
-  return std::move(verdict);
-}
 
 /// Runs a body that only waits and answers; `answer_now` instead where there is no thread for it.
 void start_waiting(const char* name, std::move_only_function<void()> body,
@@ -129,7 +105,7 @@ Result<> FarSession::handle(FarCommand::PasteText& paste) {
     return answer({TextPasteReply::Refused{}});
   }
   uint8_t reader = (fenced ? mux_proto::Text::fenced : 0) | (facts->has_agent ? 1 : 0);
-  auto verdict = type_paste(*attached_, connection, reader, *text, claim);
+  auto verdict = type_paste(attached_->stream(), connection, reader, *text, claim);
   if (!verdict) return answer({TextPasteReply::Refused{}});
   start_waiting(
       "corvel-paste-receipt",
@@ -153,9 +129,8 @@ std::expected<uint8_t, const char*> FarSession::resolve_image_paste_target(
   if (!facts ||
       !image_paste_target_matches(target, attached_->key(), attached_->glass(), connection))
     return std::unexpected(image_pane_changed);
-  if (facts->leads_on) return std::unexpected("Подключитесь к mux самой удалённой машины");
-  if (!connection.promises_paste_fence() || !attached_->glass().terminal().bracketed_paste_mode())
-    return std::unexpected("В панели недоступна защищённая вставка");
+  if (const char* obstacle = image_paste_obstacle(facts->leads_on, attached_->glass(), connection))
+    return std::unexpected(obstacle);
   return mux_proto::Text::fenced | (facts->has_agent ? 1 : 0);
 }
 
@@ -175,7 +150,8 @@ Result<> FarSession::handle(FarCommand::PasteImage& paste) {
   auto claim = [&] {
     return !cancelled_() && !attached_->end_text() && paste.target->unused.exchange(false);
   };
-  auto verdict = type_paste(*attached_, *view_->brain()->connection, *reader, insert.path, claim);
+  auto verdict =
+      type_paste(attached_->stream(), *view_->brain()->connection, *reader, insert.path, claim);
   if (!verdict) return answer(image_pane_changed);
   start_waiting(
       "corvel-image-ack",
@@ -199,7 +175,7 @@ void FarSession::upload_image(FarCommand::PasteImage::Upload& upload, const char
       [store = std::move(store), body = std::move(upload.store), reply = upload.reply]() mutable {
         body(std::move(store), std::move(reply));
       },
-      [&] { refuse("Не удалось подготовить изображение на стороне mux"); });
+      [&] { refuse(image_not_stored); });
 }
 
 }  // namespace corvel

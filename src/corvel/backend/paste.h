@@ -51,6 +51,16 @@ struct ImagePasteTarget {
                                 const headless::MuxConnection& connection) const;
 };
 
+// Texts for the user.
+inline constexpr char image_pane_changed[] = "Панель изменилась. Снимок не вставлен";
+inline constexpr char image_not_stored[] = "Не удалось подготовить изображение на стороне mux";
+inline constexpr char image_unconfirmed[] = "Вставка не подтверждена. Проверьте панель";
+
+/// Why no image's path may be typed into a pane now, for the user; null where it may. A pane that
+/// leads on to another machine has its programs there, and the image would be here.
+const char* image_paste_obstacle(bool leads_on, const headless::GlassPane& glass,
+                                 const headless::MuxConnection& connection);
+
 /// Has the pane still the stream that it had?
 bool is_pane_target_live(const ImagePasteTarget& target);
 /// Is a paste that the window waits for still meant for the pane that it shows?

@@ -9,6 +9,7 @@
 #include "base/thread.h"
 #include "corvel/servers/access_guard.h"
 #include "corvel/servers/source.h"
+#include "headless/attachments/local_image_store.h"
 #include "headless/mux/local_mux.h"
 
 namespace corvel {
@@ -34,7 +35,9 @@ struct LocalPipe {
 Result<LocalPipe> connect_pipe(const std::string& instance) {
   auto mux = headless::connect_local_mux(instance);
   if (!mux) return refuse(not_running);
-  return LocalPipe{std::move(mux->instance), headless::socket_transport(std::move(mux->socket))};
+  return LocalPipe{std::move(mux->instance),
+                   headless::socket_transport(std::move(mux->socket),
+                                              std::make_shared<headless::LocalImageStore>())};
 }
 
 SessionRequest request_for(std::string instance, std::string config_dir) {

@@ -8,12 +8,16 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <map>
 #include <optional>
 #include <thread>
 
+#include "platform/desktop/drag_drop.h"
+#include "platform/desktop/robot/drag_source.h"
 #include "platform/desktop/robot/robot.h"
 #include "platform/desktop/robot/screen_watch.h"
+#include "platform/image/image.h"
 #include "platform/os/child.h"
 #include "platform/os/program.h"
 #include "testing/temp_folder.h"
@@ -169,6 +173,54 @@ TEST_F(ClientStory, PastingSeveralLines) {
   press("ctrl+v");
   press("ctrl+d");
   EXPECT_EQ(file("pasted", "one\ntwo\n"), "one\ntwo\n");
+}
+
+TEST_F(ClientStory, PastingAPicture) {
+  open_client();
+  auto png = platform::encode_png({.width = 1, .height = 1, .rgba = {1, 2, 3, 4}}).value();
+  run("xclip", {"-selection", "clipboard", "-t", "image/png"}, std::string(png.begin(), png.end()));
+  type("echo ");
+  press("ctrl+v");
+  enter(" > pasted");
+  ASSERT_TRUE(wait_until([&] { return std::filesystem::exists(home_ / "pasted"); }));
+  ASSERT_TRUE(wait_until([&] { return !testing::read_file(home_ / "pasted").empty(); }));
+  std::string path = testing::read_file(home_ / "pasted");
+  path.pop_back();
+  EXPECT_TRUE(path.starts_with(home_ / ".ondrel-paste-v1/")) << path;
+  EXPECT_TRUE(testing::read_file(path).starts_with("\x89PNG"));
+}
+
+TEST_F(ClientStory, DroppingAFile) {
+  open_client();
+  testing::write_file(home_ / "source", "dropped");
+  std::filesystem::create_directory(home_ / "elsewhere");
+  std::filesystem::rename(home_ / "source", home_ / "elsewhere/it's a file");
+  std::string window = run("xdotool", {"search", "--name", "ondrel-corvel"});
+  const ScreenPoint place = *screen_.wait_for(prompt_color, 0ms);
+  platform::robot::Drag drag{
+      .data = platform::uri_of_file(home_ / "elsewhere/it's a file") + "\r\n",
+      .over = std::stoul(window.substr(window.rfind('\n', window.size() - 2) + 1)),
+      .places = {{place.x + 100, place.y + 100}, {place.x + 120, place.y + 100}},
+      .drops = false};
+  std::this_thread::sleep_for(700ms);  // until the window has nothing more to show, and rests
+  constexpr uint32_t frame_of_card = 0x1D5F72;
+  auto hover = std::async(std::launch::async, [&] {
+    // Stays over the window for a while.
+    drag.places.resize(200, {place.x + 120, place.y + 100});
+    return perform(drag).accepted;
+  });
+  EXPECT_TRUE(sees(frame_of_card));
+  EXPECT_TRUE(hover.get().back());
+  EXPECT_TRUE(wait_until([&] { return screen_.count(frame_of_card) == 0; })) << "it has left";
+
+  type("cat ");
+  drag.drops = true;
+  EXPECT_TRUE(perform(drag).taken);
+  EXPECT_EQ(file("it's a file", "dropped"), "dropped");
+  // Its path comes with the end of the copy, which the card tells.
+  std::this_thread::sleep_for(500ms);
+  enter(" > read");
+  EXPECT_EQ(file("read", "dropped"), "dropped");
 }
 
 TEST_F(ClientStory, SelectingAcrossLinesThatAreWrapped) {

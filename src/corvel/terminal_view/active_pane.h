@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "corvel/backend/pane_in_use.h"
 #include "corvel/backend/session_event.h"
 
 namespace corvel {
@@ -19,6 +20,7 @@ struct ActivePane {
   PaneMeta meta;
 
   ActivePaneKey key() const { return {epoch, {brain->key, row.instance_uuid, row.pane_id}}; }
+  PaneInUse in_use() const { return {key(), glass, brain}; }
   headless::Terminal& terminal() const { return glass->terminal(); }
   /// Asked before every use: the pane may end, and the connection may be lost, at any time.
   bool still_attached() const;

@@ -18,6 +18,8 @@
 //   corvel_pane.cc         showing a pane, and messages in its place
 //   corvel_resume.cc       coming back to a terminal
 //   corvel_input.cc        keys, text and pastes on their way to the pane
+//   corvel_paste.cc        what the clipboard holds, on its way there
+//   corvel_drop.cc         files that are dragged over it
 //   corvel_pointer.cc      selecting, copying and scrolling
 //   corvel_links.cc        opening links and files
 //   corvel_jump.cc         finding a pane by typing
@@ -44,6 +46,7 @@
 #include "corvel/backend/worker_event.h"
 #include "corvel/backend/worker_handle.h"
 #include "corvel/chrome/window_frame.h"
+#include "corvel/file_drop/file_drop.h"
 #include "corvel/profile/profile_state.h"
 #include "corvel/screen/bench_recorder.h"
 #include "corvel/screen/cell_metrics.h"
@@ -236,6 +239,13 @@ class Corvel {
   void copy_selection(const vantor::KeyPress& press, Window& window, Context& cx);
   void find_pane(const vantor::KeyPress& press, Window& window, Context& cx);
   bool paste_from_clipboard(const vantor::KeyPress& press, Context& cx);
+  void paste_picture(uint32_t clipboard_number, Context& cx);
+  void insert_picture(std::shared_ptr<PicturePaste> picture, Context& cx);
+  /// With a text for the user where its path wasn't typed.
+  void finish_picture(const PicturePaste& picture, std::optional<std::string> problem, Context& cx);
+  /// Ends one that is meant for another pane than the one in front of the user.
+  void check_picture();
+  void give_up_picture();
   void carry_out(InputItem item, Context& cx);
   void replay_queued_input(Context& cx);
   void type_into_pane(std::string bytes, Context& cx);
@@ -266,8 +276,26 @@ class Corvel {
   void on_wheel(const vantor::WheelScroll& wheel, Window& window, Context& cx);
   /// With the gesture that makes it. Returns whether there was anything.
   bool discard_selection();
+  void scroll_to_live_end(Context& cx);
   /// Whether the pointer may act on the screen.
   bool can_select() const;
+
+  // ---- Files that are dragged over the terminal ----
+
+  std::optional<SpaceDropTarget> drop_target() const;
+  DropAim aim_drop(const vantor::ExternalPaths& files, vantor::Point place) const;
+  /// False where something else moves.
+  bool drag_files(vantor::Point place, Context& cx);
+  void drop_files(const vantor::ExternalPaths& files, Window& window, Context& cx);
+  void follow_copy(uint64_t copy, base::Receiver<DropNews> news, Context& cx);
+  /// False where nobody wants more news of this copy.
+  bool tell(uint64_t copy, const DropNews& news, Context& cx);
+  void expire_drop_text(uint64_t number, Context& cx);
+  void check_drop(Context& cx);
+  void reset_transient_overlays(Context& cx);
+  /// Whether the key was meant for a drag or a copy. Every key ends them.
+  bool answer_drop(const vantor::KeyPress& press, Context& cx);
+  std::optional<DropHint> drop_hint(const Window& window) const;
 
   // ---- Links and files on the screen ----
 
@@ -327,8 +355,6 @@ class Corvel {
   using Answered = std::move_only_function<void(bool is_yes, Corvel&, Context&)>;
   void ask(vantor::PromptRequest question, Answered answered, Window& window, Context& cx);
   void ask_about_link(OpenItem pressed, AskAboutLink question, Window& window, Context& cx);
-
-  void scroll_to_live_end(Context& cx);
 
   // ---- The status bar ----
 
@@ -399,6 +425,7 @@ class Corvel {
   OpenRequest request_;
   std::optional<SelectionGesture> gesture_;
   OpenableItems items_;
+  FileDrop drop_;
   WheelRemainder wheel_;
 
   CellMetrics metrics_;

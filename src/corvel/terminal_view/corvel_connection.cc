@@ -117,6 +117,10 @@ std::vector<InputItem> Corvel::typed_too_late(const base::Receiver<FarCommand>& 
 void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Context& cx) {
   const SlotState::Connected* session = slot.connected();
   if (!session || session->brain->connection->is_lost()) return;
+  if (connections_.is_current(slot)) {
+    check_picture();
+    check_drop(cx);
+  }
   if (auto* snapshot = std::get_if<SessionEvent::SessionSnapshot>(&event.what))
     return apply(slot, *snapshot, cx);
   if (auto* toggled = std::get_if<SessionEvent::PauseToggled>(&event.what))

@@ -39,6 +39,7 @@ bool is_pane_switch(const Keystroke& keystroke, const vantor::PlatformKey&) {
 
 void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context& cx) {
   if (shelf_.handle_key(press, window)) return cx.app().stop_propagation();
+  if (answer_drop(press, cx)) return cx.app().stop_propagation();
   if (Layer* layer = front()) {
     Layer::KeyUse use = layer->press(press, *this, window, cx);
     if (use == Layer::KeyUse::Done) cx.app().stop_propagation();
@@ -117,24 +118,18 @@ void Corvel::zoom(const vantor::KeyPress& press, Window&, Context& cx) {
   appearance_set_font_size(*zoom_step(press.keystroke), cx);
 }
 
-bool Corvel::paste_from_clipboard(const vantor::KeyPress& press, Context& cx) {
-  std::optional<std::string> text = take_paste(press, cx);
-  if (text && !text->empty()) take_input(PastedText{*std::move(text)}, cx);
-  return text.has_value();
-}
-
 std::optional<std::string> Corvel::take_paste(const vantor::KeyPress& press, Context& cx) {
   PasteMatch match = paste_latch_.match_paste(press);
   if (match == PasteMatch::NoMatch) return std::nullopt;
-  // Alt+V is for images, which are still to come.
+  // Alt+V is for pictures.
   if (match != PasteMatch::Paste) return "";
-  return cx.app().read_text_from_clipboard().value_or("");
+  return cx.app().read_text_from_clipboard().value_or(std::nullopt).value_or("");
 }
 
 // ---- In the user's order ----
 
 void Corvel::take_input(InputItem item, Context& cx) {
-  if (request_.is_pending()) {
+  if (request_.must_queue()) {
     request_.queue(std::move(item));
     if (front()) cx.notify();  // a message tells what may be lost
   } else {
@@ -166,6 +161,8 @@ void Corvel::carry_out(InputItem item, Context& cx) {
     type_into_pane(is_text ? key->keystroke.key_char.value_or("") : std::move(bytes), cx);
   } else if (auto* pasted = std::get_if<PastedText>(&item)) {
     type_into_pane(paste_bytes(pasted->text, shown_->terminal().bracketed_paste_mode()), cx);
+  } else if (auto* picture = std::get_if<PastedPicture>(&item)) {
+    insert_picture(std::move(picture->paste), cx);
   } else if (auto* step = std::get_if<PaneStep>(&item)) {
     send({FarCommand::Jump{step->to, request_.begin(), shown_->key()}}, cx);
   } else if (auto* walk = std::get_if<PaneWalk>(&item)) {
@@ -231,6 +228,7 @@ void Corvel::insert_text(std::optional<vantor::Utf16Range>, std::string_view tex
                          Context& cx) {
   clear_composition(window, cx);
   if (text.empty()) return;
+  reset_transient_overlays(cx);
   if (Layer* layer = front()) return layer->insert_text(std::string(text), *this, window, cx);
   take_input(TypedInput{std::string(text)}, cx);
 }
@@ -265,6 +263,7 @@ void Corvel::activation_changed(Window& window, Context& cx) {
   bool changed = is_active && shown_ && shown_->meta.stamp;
   if (!is_active) {
     paste_latch_.clear();
+    give_up_picture();
     message_.keys.release();
     changed = discard_selection();
     changed |= shelf_.dismiss();

@@ -11,6 +11,7 @@ void Corvel::on_press(const vantor::ButtonPress& press, Window& window, Context&
   gesture_.reset();
   shown_.screen().selecting = false;
   if (!can_select()) return;
+  reset_transient_overlays(cx);
   window.focus(focus_);
   gesture_ = press_on_screen(shown_.screen(), metrics_, shown_->terminal(), press, shown_->key());
   if (gesture_) items_.note_press(*gesture_, shown_);
@@ -18,6 +19,7 @@ void Corvel::on_press(const vantor::ButtonPress& press, Window& window, Context&
 }
 
 void Corvel::on_move(const vantor::PointerMove& move, Window& window, Context& cx) {
+  if (drag_files(move.position, cx)) return;
   if (!gesture_) {
     if (!move.pressed_button) check_paths(cx);
     if (mark_item_under_pointer(window)) cx.notify();

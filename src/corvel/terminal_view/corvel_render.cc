@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "corvel/appearance/appearance_menu.h"
+#include "corvel/file_drop/view/drop_card.h"
 #include "corvel/screen/screen_canvas.h"
 #include "corvel/settings/caret_settings.h"
 #include "corvel/terminal_view/corvel.h"
@@ -38,6 +39,8 @@ static auto call(void (Corvel::*operation)(const Event&, vantor::Window&, Corvel
 // ---- The window ----
 
 AnyElement Corvel::render(Window& window, Context& cx) {
+  check_picture();
+  check_drop(cx);
   name_window(window);
   auto& root = div().size_full().relative().overflow_hidden();
   const SheetInsets insets = shelf_.insets(window);
@@ -54,6 +57,7 @@ AnyElement Corvel::render(Window& window, Context& cx) {
     if (layer->is_open())
       (layer->minds_frame() ? root : page).child(layer->render(*this, window, cx));
   }
+  if (auto hint = drop_hint(window)) root.child(drop_card(*hint, metrics_, window));
   if (!top || top->takes_text(*this)) {
     auto take_text = [view = cx.entity(), focus = focus_](const Bounds& bounds, Window& window,
                                                           App&) {
@@ -66,6 +70,10 @@ AnyElement Corvel::render(Window& window, Context& cx) {
       .track_focus(focus_)
       .on_key_down(call(&Corvel::on_key_down, cx))
       .on_key_up(call(&Corvel::on_key_up, cx))
+      // Files are also dragged over what is around the terminal.
+      .on_mouse_move(cx.listener([](Corvel& self, const vantor::PointerMove& move, Window&,
+                                    Context& cx) { self.drag_files(move.position, cx); }))
+      .on_drop<vantor::ExternalPaths>(call(&Corvel::drop_files, cx))
       .on_action<corvel_appearance::OpenSettings>(
           cx.listener([](Corvel& self, const auto&, Window& window, Context& cx) {
             self.open_palette(window, cx);

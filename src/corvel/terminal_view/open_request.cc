@@ -47,7 +47,13 @@ void OpenRequest::finish() {
 
 void OpenRequest::clear() {
   finish();
+  end_picture();
   queue_.clear();
+}
+
+bool OpenRequest::give_up_picture() {
+  end_picture();
+  return !std::exchange(queue_, {}).empty();
 }
 
 void OpenRequest::drop_old_input(vantor::Instant now) {
@@ -60,7 +66,7 @@ void OpenRequest::put_first(std::vector<InputItem> items) {
 }
 
 std::optional<InputItem> OpenRequest::take_next() {
-  while (!is_pending() && !queue_.empty()) {
+  while (!must_queue() && !queue_.empty()) {
     if (!step_of(queue_.front())) {
       InputItem item = std::move(queue_.front());
       queue_.pop_front();

@@ -1,17 +1,20 @@
-// What the user does while the window waits for another pane. It was meant for that pane, so it
-// waits too:
+// What the user does while the window waits for another pane, or for a picture on its way into
+// this one. It was meant to come after that, so it waits too:
 //
 //   corvel.take_input(TypedInput{"ls\r"})  ->  request.queue(...)
 //   the pane arrives                       ->  request.finish(), then take_next()
+//   the picture's path is typed            ->  request.end_picture(), then take_next()
 #pragma once
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <optional>
 #include <string>
 #include <variant>
 #include <vector>
 
 #include "corvel/backend/far_command.h"
+#include "corvel/picture_paste/picture_paste.h"
 #include "corvel/screen/key_bytes.h"
 #include "vantor/platform/dispatcher.h"
 
@@ -30,6 +33,9 @@ struct PressedKey {
 struct PastedText {
   std::string text;
 };
+struct PastedPicture {
+  std::shared_ptr<PicturePaste> paste;
+};
 /// On to another pane of the session.
 struct PaneStep {
   FarCommand::JumpTo to = FarCommand::JumpTo::Next;
@@ -42,8 +48,8 @@ struct PaneWalk {
 struct PaneSearch {};
 /// Pauses the tab that is shown, or resumes it.
 struct PauseToggle {};
-using InputItem =
-    std::variant<TypedInput, PressedKey, PastedText, PaneStep, PaneWalk, PaneSearch, PauseToggle>;
+using InputItem = std::variant<TypedInput, PressedKey, PastedText, PastedPicture, PaneStep,
+                               PaneWalk, PaneSearch, PauseToggle>;
 
 /// At most one pane is waited for.
 class OpenRequest {
@@ -56,6 +62,8 @@ class OpenRequest {
   void begin_return(vantor::Instant now);
 
   bool is_pending() const { return awaited_ != Awaited::Nothing; }
+  /// Does all that is typed now wait?
+  bool must_queue() const { return is_pending() || picture_; }
   bool awaits_new_terminal() const { return awaited_ == Awaited::NewTerminal; }
   bool awaits_return() const { return awaited_ == Awaited::Return; }
   bool matches(std::optional<uint64_t> answer) const;
@@ -64,6 +72,14 @@ class OpenRequest {
   void finish();
   /// It won't come, and what was meant for it goes.
   void clear();
+
+  /// Null where none is on its way.
+  const std::shared_ptr<PicturePaste>& picture() const { return picture_; }
+  void begin_picture(std::shared_ptr<PicturePaste> picture) { picture_ = std::move(picture); }
+  void end_picture() { picture_.reset(); }
+  /// It won't arrive, and what was to follow it goes: a command would lack its file. Returns
+  /// whether there was any.
+  bool give_up_picture();
 
   void queue(InputItem item) { queue_.push_back(std::move(item)); }
   /// Comes before all that is queued: it was typed earlier, and the connection broke.
@@ -75,7 +91,7 @@ class OpenRequest {
   /// A command that was typed long ago must not run when somebody goes back to the pane.
   void drop_old_input(vantor::Instant now);
 
-  /// None while a pane is awaited. Steps that follow each other are one walk.
+  /// None while it must wait. Steps that follow each other are one walk.
   std::optional<InputItem> take_next();
 
  private:
@@ -85,6 +101,7 @@ class OpenRequest {
   uint64_t last_ = 0;
   vantor::Instant broken_at_;
   bool is_unconfirmed_ = false;
+  std::shared_ptr<PicturePaste> picture_;
   std::deque<InputItem> queue_;
 };
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/trim.h"
+#include "headless/gateway/gateway_store.h"
 #include "headless/gateway/greeting.h"
 #include "headless/gateway/tunnel.h"
 
@@ -19,6 +20,7 @@ constexpr uint64_t protocol_version = 2;
 constexpr std::chrono::seconds admission_time{190};
 constexpr std::chrono::seconds mux_time{30};
 constexpr std::chrono::seconds catalog_time{10};
+constexpr std::chrono::seconds stall_limit{10};
 constexpr uint64_t longest_catalog = 16 << 20;
 
 const GatewayLinkError refused{"Corvel gateway refused access"};
@@ -102,16 +104,19 @@ LinkResult<std::string> receive_catalog_text(DialedGateway& gateway, uint64_t si
   return text;
 }
 
-GatewayLink go_live(DialedGateway gateway, bool allows_files) {
-  return {start_far_tunnel(std::move(gateway.socket)), allows_files,
-          std::move(gateway.image_grant)};
+GatewayLink go_live(DialedGateway gateway, bool allows_files, MoreRoads more) {
+  FarTunnelOptions options;
+  options.side =
+      std::make_shared<GatewayStore>(gateway.image_grant, options.state, std::move(more));
+  return {start_far_tunnel(std::move(gateway.socket), stall_limit, std::move(options)),
+          allows_files, std::move(gateway.image_grant)};
 }
 
 }  // namespace
 
 LinkResult<GatewayLink> open_gateway_link(GatewayRoad road, const GatewayAccess& access,
                                           const std::optional<GatewayAdmission>& admission,
-                                          const Wake* cancel) {
+                                          const Wake* cancel, MoreRoads more) {
   DialedGateway gateway = TRY(dial_gateway(std::move(road), access, subprotocol::link, cancel));
   TRY(send_greeting(gateway, json::Object{{"t", "hello"},
                                           {"token", access.token},
@@ -127,11 +132,11 @@ LinkResult<GatewayLink> open_gateway_link(GatewayRoad road, const GatewayAccess&
   gateway.deadline.extend(Phase::MuxStart, mux_time);
   if (!std::holds_alternative<HelloMuxReady>(TRY(receive_hello(gateway))))
     return refuse_handshake();
-  return go_live(std::move(gateway), allows_files);
+  return go_live(std::move(gateway), allows_files, std::move(more));
 }
 
 LinkResult<GatewayLink> open_gateway_place(GatewayRoad road, const GatewayAccess& access,
-                                           const Route& place, const Wake* cancel) {
+                                           const Route& place, const Wake* cancel, MoreRoads more) {
   if (base::trim(place.id).empty() || place.id == "local")
     return fail("expected a remote Corvel place");
   DialedGateway gateway = TRY(dial_gateway(std::move(road), access, subprotocol::places, cancel));
@@ -144,7 +149,7 @@ LinkResult<GatewayLink> open_gateway_place(GatewayRoad road, const GatewayAccess
   const auto* ready = std::get_if<OpenMuxReady>(&reply);
   if (!ready || ready->route != place || ready->rights != "full") return refuse_handshake();
   bool allows_files = TRY(read_rights(ready->rights, ready->files));
-  return go_live(std::move(gateway), allows_files);
+  return go_live(std::move(gateway), allows_files, std::move(more));
 }
 
 LinkResult<Catalog> fetch_gateway_catalog(GatewayRoad road, const GatewayAccess& access,

@@ -55,8 +55,20 @@ struct GatewayAdmission {
   std::function<base::Result<>(const std::string& key)> save_key;
 };
 
+struct ImageRequest;
+
+/// More connections to the same place. Whoever dialed the first one knows the way: over SSH each
+/// needs a tunnel of its own.
+struct MoreRoads {
+  /// Through open_image_channel(). None where no images can be pasted.
+  std::function<LinkResult<std::string>(const ImageRequest& request, const platform::Wake* cancel)>
+      send_image;
+  /// One more pipe to the brain.
+  std::function<LinkResult<std::shared_ptr<MuxTransport>>()> open_tunnel;
+};
+
 struct GatewayLink {
-  /// The pipe to the brain.
+  /// The pipe to the brain, with the place for pasted images that belongs to it.
   std::shared_ptr<MuxTransport> transport;
   bool allows_files = false;
   /// Names this link to the gateway's image channel; none where that takes no images.
@@ -66,10 +78,11 @@ struct GatewayLink {
 /// To the brain beside the gateway.
 LinkResult<GatewayLink> open_gateway_link(GatewayRoad road, const GatewayAccess& access,
                                           const std::optional<GatewayAdmission>& admission,
-                                          const platform::Wake* cancel);
+                                          const platform::Wake* cancel, MoreRoads more = {});
 /// To the brain of another machine, exactly as the catalog lists it.
 LinkResult<GatewayLink> open_gateway_place(GatewayRoad road, const GatewayAccess& access,
-                                           const Route& place, const platform::Wake* cancel);
+                                           const Route& place, const platform::Wake* cancel,
+                                           MoreRoads more = {});
 LinkResult<gateway::Catalog> fetch_gateway_catalog(GatewayRoad road, const GatewayAccess& access,
                                                    const platform::Wake* cancel);
 

@@ -10,7 +10,6 @@
 
 #include "base/thread.h"
 #include "headless/gateway/stall_watch.h"
-#include "headless/mux/far_tunnel.h"
 
 namespace headless {
 
@@ -169,8 +168,9 @@ void TunnelEnd::wait() {
 
 }  // namespace
 
-std::shared_ptr<MuxTransport> start_far_tunnel(WebSocket socket, std::chrono::seconds stall_limit) {
-  auto [transport, carrier] = open_far_tunnel();
+std::shared_ptr<MuxTransport> start_far_tunnel(WebSocket socket, std::chrono::seconds stall_limit,
+                                               FarTunnelOptions options) {
+  auto [transport, carrier] = open_far_tunnel(std::move(options));
   auto news = Wake::create();
   if (!news) {
     carrier.state->fail(news.error().text);

@@ -26,7 +26,9 @@ class FarTunnelTransport : public MuxTransport {
         side_(std::move(side)) {}
   ~FarTunnelTransport() override { close(); }
 
-  std::shared_ptr<AttachmentStore> side_handle() override { return side_; }
+  std::shared_ptr<AttachmentStore> side_handle() override {
+    return state_->is_closed() ? nullptr : side_;
+  }
 
   base::Result<size_t> read(std::span<char> buffer) override {
     while (taken_ == chunk_.size()) {
@@ -91,15 +93,14 @@ std::optional<std::string> FarTunnelState::reason() const {
 }
 
 std::pair<std::shared_ptr<MuxTransport>, FarTunnelCarrier> open_far_tunnel(
-    std::shared_ptr<AttachmentStore> side) {
-  auto state = std::make_shared<FarTunnelState>();
+    FarTunnelOptions options) {
   auto [to_mux, in] = base::channel<std::string>(most_chunks);
   auto [out, from_mux] = base::channel<std::string>(most_chunks);
   auto [waker, wake] = base::channel<std::monostate>(1);
-  auto transport = std::make_shared<FarTunnelTransport>(state, std::move(in), std::move(out),
-                                                        std::move(waker), std::move(side));
-  return {std::move(transport),
-          FarTunnelCarrier{state, std::move(to_mux), std::move(from_mux), std::move(wake)}};
+  auto transport = std::make_shared<FarTunnelTransport>(
+      options.state, std::move(in), std::move(out), std::move(waker), std::move(options.side));
+  return {std::move(transport), FarTunnelCarrier{std::move(options.state), std::move(to_mux),
+                                                 std::move(from_mux), std::move(wake)}};
 }
 
 }  // namespace headless

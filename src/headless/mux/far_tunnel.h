@@ -38,8 +38,13 @@ struct FarTunnelCarrier {
   base::Receiver<std::monostate> wake;
 };
 
-/// With the place for pasted images that belongs to it, if there is one.
+struct FarTunnelOptions {
+  /// The place for pasted images that belongs to it, if there is one.
+  std::shared_ptr<AttachmentStore> side = {};
+  /// Given by those who have to know of its end, too.
+  std::shared_ptr<FarTunnelState> state = std::make_shared<FarTunnelState>();
+};
 std::pair<std::shared_ptr<MuxTransport>, FarTunnelCarrier> open_far_tunnel(
-    std::shared_ptr<AttachmentStore> side = {});
+    FarTunnelOptions options = {});
 
 }  // namespace headless

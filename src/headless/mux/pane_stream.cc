@@ -153,17 +153,16 @@ void PaneStream::State::await_verdict(uint64_t seq, base::Sender<PasteVerdict> w
   pane_->resend_->record_unrepeatable(pane_->pane_id_, seq, pane_->clock_.now());
 }
 
-bool PaneStream::tell_waiter(uint64_t seq, PasteVerdict verdict) {
-  base::Sender<PasteVerdict> waiter;
+bool PaneStream::tell_waiters(uint64_t first, uint64_t last, const PasteVerdict& verdict) {
+  std::map<uint64_t, base::Sender<PasteVerdict>> told;
   {
     StateLock state = lock_state();
-    auto found = state->waiters_.find(seq);
-    if (found == state->waiters_.end()) return false;
-    waiter = std::move(found->second);
-    state->waiters_.erase(found);
+    auto& waiters = state->waiters_;
+    for (auto at = waiters.lower_bound(first); at != waiters.end() && at->first <= last;)
+      told.insert(waiters.extract(at++));
   }
-  waiter.try_send(std::move(verdict));
-  return true;
+  for (auto& [seq, waiter] : told) waiter.try_send(PasteVerdict(verdict));
+  return told.contains(last);
 }
 
 // ---- From the brain ----
@@ -171,10 +170,14 @@ bool PaneStream::tell_waiter(uint64_t seq, PasteVerdict verdict) {
 void PaneStream::frame(const mux_proto::Message& message) {
   if (const auto* ack = std::get_if<mux_proto::InputAck>(&message)) {
     resend_->acknowledge(pane_id_, ack->input_seq);
-    if (tell_waiter(ack->input_seq, {.typed = true})) return;
+    // It stands for all that was typed before, too.
+    if (tell_waiters(0, ack->input_seq, {.typed = true})) return;
   } else if (const auto* dropped = std::get_if<mux_proto::InputDropped>(&message)) {
     resend_->forget(pane_id_, dropped->input_seq);
-    if (tell_waiter(dropped->input_seq, {false, dropped->text, dropped->limit})) return;
+    if (tell_waiters(dropped->input_seq, dropped->input_seq,
+                     {false, dropped->text, dropped->limit})) {
+      return;
+    }
   } else if (const auto* end = std::get_if<mux_proto::StreamEnd>(&message)) {
     if (end->is_upgrade()) {
       resend_->mark_upgrade(pane_id_, clock_.now());

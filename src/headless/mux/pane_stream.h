@@ -38,6 +38,8 @@ class PaneHandle {
   /// Is that very stream still open, on a connection that isn't lost?
   bool is_live() const;
   uint32_t stream() const { return stream_; }
+  /// Null once the pane is gone.
+  std::shared_ptr<PaneStream> pane() const { return pane_.lock(); }
 
  private:
   friend class PaneStream;
@@ -123,7 +125,8 @@ class PaneStream : public StreamSink, public std::enable_shared_from_this<PaneSt
 
  private:
   bool is_upgrading();
-  bool tell_waiter(uint64_t seq, PasteVerdict verdict);
+  /// Whether the last of these numbers was a paste's.
+  bool tell_waiters(uint64_t first, uint64_t last, const PasteVerdict& verdict);
   void wait_for_upgrade();
   bool finish();
 

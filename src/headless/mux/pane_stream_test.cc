@@ -193,6 +193,7 @@ TEST(PaneStream, APastesWriterHearsTheVerdict) {
     EXPECT_TRUE(pane.stream->write_frames(input, input.batch));
     return std::move(receiver);
   };
+  auto typed_before = paste(3);
   auto typed = paste(5);
   auto refused = paste(6);
   auto unanswered = paste(7);
@@ -200,6 +201,7 @@ TEST(PaneStream, APastesWriterHearsTheVerdict) {
   session.brain.send(2, InputDropped{.input_seq = 6, .limit = 3, .text = "no"});
   session.brain.send(2, InputAck{.input_seq = 4});
   session.brain.send(2, StreamEnd{0, "exit"});
+  EXPECT_TRUE(typed_before.recv()->typed) << "what comes later confirms it, too";
   EXPECT_TRUE(typed.recv()->typed);
   PasteVerdict verdict = *refused.recv();
   EXPECT_TRUE(!verdict.typed && verdict.text == "no" && verdict.limit == 3);

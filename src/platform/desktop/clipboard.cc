@@ -6,6 +6,7 @@
 #include "platform/desktop/clipboard_connection.h"
 #include "platform/desktop/clipboard_formats.h"
 #include "platform/desktop/drag_drop.h"
+#include "platform/desktop/incoming_data.h"
 
 namespace platform {
 
@@ -21,6 +22,7 @@ struct Session {
   /// The content to be, once it was emptied.
   std::optional<std::vector<ClipboardEntry>> written;
   std::optional<std::vector<std::pair<UINT, std::string>>> offered;  // formats and their types
+  bool is_owner_silent = false;
   std::vector<std::unique_ptr<GlobalBlock>> given;
   std::unique_ptr<OwnedFileList> files;
 };
@@ -42,24 +44,36 @@ const std::vector<std::pair<UINT, std::string>>& offered(Session& session) {
   if (ClipboardContent own = own_clipboard()) {
     for (const ClipboardEntry& entry : *own) add(entry.format, "");
   } else {
-    for (std::string& type : offered_types()) add(format_of_type(type), type);
+    auto types = offered_types();
+    session.is_owner_silent = !types;
+    if (types) std::ranges::for_each(*types, [&](auto& type) { add(format_of_type(type), type); });
   }
   return session.offered.emplace(std::move(formats));
 }
 
-std::optional<std::string> memory_of(Session& session, UINT format) {
-  auto in = [&](const std::vector<ClipboardEntry>& content) -> std::optional<std::string> {
+base::Result<std::string> memory_of(Session& session, UINT format, size_t most_bytes) {
+  auto in = [&](const std::vector<ClipboardEntry>& content) -> base::Result<std::string> {
     auto found = std::ranges::find(content, format, &ClipboardEntry::format);
-    return found == content.end() ? std::nullopt : std::optional(found->memory);
+    if (found == content.end()) return base::fail(base::ErrorKind::NotFound, "");
+    if (found->memory.size() > most_bytes) return base::fail(base::ErrorKind::TooLarge, "");
+    return found->memory;
   };
   if (session.written) return in(*session.written);
   if (ClipboardContent own = own_clipboard()) return in(*own);
   for (auto& [known, type] : offered(session)) {
-    if (known != format) continue;
-    std::optional<std::string> data = fetch_from_clipboard(type);
-    return data ? std::optional(from_exchanged(format, type, std::move(*data))) : std::nullopt;
+    if (known == format)
+      return from_exchanged(format, type, TRY(fetch_from_clipboard(type, most_bytes)));
   }
-  return std::nullopt;
+  const auto kind = session.is_owner_silent ? base::ErrorKind::TimedOut : base::ErrorKind::NotFound;
+  return base::fail(kind, "");
+}
+
+DWORD error_of(base::ErrorKind kind) {
+  switch (kind) {
+    case base::ErrorKind::TimedOut: return ERROR_TIMEOUT;
+    case base::ErrorKind::TooLarge: return ERROR_FILE_TOO_LARGE;
+    default: return ERROR_NOT_FOUND;
+  }
 }
 
 }  // namespace
@@ -133,10 +147,15 @@ HGLOBAL SetClipboardData(UINT format, HGLOBAL memory) {
 }
 
 HGLOBAL GetClipboardData(UINT format) {
+  return GetClipboardDataWithin(format, IncomingData::usual_limit);
+}
+
+HGLOBAL GetClipboardDataWithin(UINT format, size_t most_bytes) {
   Session* mine = my_session();
-  std::optional<std::string> memory = mine ? memory_of(*mine, format) : std::nullopt;
+  if (!mine) return nullptr;
+  base::Result<std::string> memory = memory_of(*mine, format, most_bytes);
   if (!memory) {
-    if (mine) SetLastError(ERROR_NOT_FOUND);
+    SetLastError(error_of(memory.error().kind));
     return nullptr;
   }
   if (format == CF_HDROP) {
@@ -167,8 +186,10 @@ int CountClipboardFormats() {
 
 BOOL IsClipboardFormatAvailable(UINT format) {
   Session asking;  // needs no open clipboard
-  return std::ranges::count(offered(session ? *session : asking), format,
-                            &std::pair<UINT, std::string>::first);
+  Session& asked = session ? *session : asking;
+  const auto& formats = offered(asked);
+  SetLastError(asked.is_owner_silent ? ERROR_TIMEOUT : ERROR_SUCCESS);
+  return std::ranges::count(formats, format, &std::pair<UINT, std::string>::first) > 0;
 }
 
 DWORD GetClipboardSequenceNumber() {

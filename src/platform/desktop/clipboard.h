@@ -48,9 +48,12 @@ HGLOBAL SetClipboardData(UINT format, HGLOBAL memory);
 /// Valid until the clipboard is closed. Waits for the program that has the data, but not for
 /// one that hangs.
 HGLOBAL GetClipboardData(UINT format);
+/// The same for data of unknown size: fails with ERROR_FILE_TOO_LARGE as soon as more has come.
+HGLOBAL GetClipboardDataWithin(UINT format, size_t most_bytes);
 /// In the owner's order, from 0 on; 0 after the last.
 UINT EnumClipboardFormats(UINT after);
 int CountClipboardFormats();
+/// False with an error where the program that has the clipboard doesn't answer.
 BOOL IsClipboardFormatAvailable(UINT format);
 /// Another number for every new content, never 0.
 DWORD GetClipboardSequenceNumber();

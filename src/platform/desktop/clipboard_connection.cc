@@ -45,14 +45,13 @@ Instant now() {
 /// nobody, and several can be under way.
 struct Request {
   std::string type;
-  XWindow window = 0;
   IncomingData incoming;
+  XWindow window = 0;
   Instant asked = now();
   Instant deadline;
 
   // What the one who waits sees.
-  bool is_done = false;
-  std::optional<std::string> data;
+  std::optional<base::Result<std::string>> data;
 };
 
 /// Data on its way to another program, piece by piece.
@@ -64,6 +63,10 @@ struct Transfer {
   size_t sent = 0;
   Instant deadline = now() + 30s;
 };
+
+std::unexpected<base::Error> missing() {
+  return base::fail(base::ErrorKind::NotFound, "there is no such data on the clipboard");
+}
 
 class Connection {
  public:
@@ -121,14 +124,13 @@ class Connection {
     return sequence_;
   }
 
-  std::optional<std::string> fetch(const std::string& type) {
-    if (!works_) return std::nullopt;
-    auto request = std::make_shared<Request>();
-    request->type = type;
+  base::Result<std::string> fetch(const std::string& type, size_t most_bytes) {
+    if (!works_) return missing();
+    auto request = std::make_shared<Request>(type, IncomingData(most_bytes));
     run_there([this, request] { ask(request); });
     std::unique_lock held(lock_);
-    changed_.wait(held, [&] { return request->is_done || stop_; });
-    return std::move(request->data);
+    changed_.wait(held, [&] { return request->data || stop_; });
+    return request->data ? *std::move(request->data) : missing();
   }
 
  private:
@@ -376,7 +378,7 @@ class Connection {
     std::shared_ptr<Request> request = request_of(event.requestor);
     if (!request) return;
     last_answer_ = now();
-    if (event.property == no_atom) return finish(*request, std::nullopt);
+    if (event.property == no_atom) return finish(*request, missing());
     take_data(*request);
   }
 
@@ -395,18 +397,20 @@ class Connection {
         finish(request,
                incoming.type() == XA_ATOM ? names_of(incoming.bytes) : std::move(incoming.bytes));
         break;
-      case IncomingData::Progress::TooLarge: finish(request, std::nullopt); break;
+      case IncomingData::Progress::TooLarge:
+        finish(request,
+               base::fail(base::ErrorKind::TooLarge, "there is too much on the clipboard"));
+        break;
     }
   }
 
   /// The request may be gone afterwards.
-  void finish(Request& request, std::optional<std::string> data) {
+  void finish(Request& request, base::Result<std::string> data) {
     XDestroyWindow(display_, request.window);
     XFlush(display_);
     {
       std::lock_guard held(lock_);
       request.data = std::move(data);
-      request.is_done = true;
     }
     changed_.notify_all();
     std::erase_if(waiting_, [&](const auto& one) { return one.get() == &request; });
@@ -432,9 +436,9 @@ class Connection {
       auto late = std::ranges::find_if(
           waiting_, [](const auto& request) { return now() >= request->deadline; });
       if (late == waiting_.end()) return;
-      base::log(base::LogLevel::Warn, "platform::desktop",
-                "the program that has the clipboard doesn't answer");
-      finish(*std::shared_ptr(*late), std::nullopt);
+      constexpr char silent[] = "the program that has the clipboard doesn't answer";
+      base::log(base::LogLevel::Warn, "platform::desktop", "{}", silent);
+      finish(*std::shared_ptr(*late), base::fail(base::ErrorKind::TimedOut, silent));
     }
   }
 
@@ -509,15 +513,18 @@ ClipboardContent own_clipboard() {
   return connection()->content();
 }
 
-std::vector<std::string> offered_types() {
+base::Result<std::vector<std::string>> offered_types() {
+  auto names = connection()->fetch("TARGETS", IncomingData::usual_limit);
+  if (!names && names.error().kind == base::ErrorKind::TimedOut)
+    return std::unexpected(std::move(names.error()));
   std::vector<std::string> types;
-  std::istringstream lines(connection()->fetch("TARGETS").value_or(""));
+  std::istringstream lines(names.value_or(""));
   for (std::string type; std::getline(lines, type);) types.push_back(type);
   return types;
 }
 
-std::optional<std::string> fetch_from_clipboard(const std::string& type) {
-  return connection()->fetch(type);
+base::Result<std::string> fetch_from_clipboard(const std::string& type, size_t most_bytes) {
+  return connection()->fetch(type, most_bytes);
 }
 
 DWORD clipboard_sequence() {

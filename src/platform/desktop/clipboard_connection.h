@@ -2,10 +2,10 @@
 // server. It answers others while our windows are busy, and fetches what they have.
 #pragma once
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
+#include "base/result.h"
 #include "platform/desktop/types.h"
 
 namespace platform {
@@ -22,10 +22,11 @@ using ClipboardContent = std::shared_ptr<const std::vector<ClipboardEntry>>;
 void offer_on_clipboard(ClipboardContent content);
 /// What this program offers; null when another does.
 ClipboardContent own_clipboard();
-/// What the other program offers, in its order ("image/png").
-std::vector<std::string> offered_types();
-/// None when the program has no such data, or doesn't answer.
-std::optional<std::string> fetch_from_clipboard(const std::string& type);
+/// What the other program offers, in its order ("image/png"). An error where it doesn't answer.
+base::Result<std::vector<std::string>> offered_types();
+/// "Not found" when the program has no such data, "timed out" when it doesn't answer, and "too
+/// large" as soon as more has come than that.
+base::Result<std::string> fetch_from_clipboard(const std::string& type, size_t most_bytes);
 DWORD clipboard_sequence();
 
 /// The program ends: a clipboard manager may take over what we offer.

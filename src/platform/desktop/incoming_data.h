@@ -9,6 +9,11 @@ namespace platform {
 
 class IncomingData {
  public:
+  /// No text or picture is larger, and a program that never ends may not take all our memory.
+  static constexpr size_t usual_limit = size_t{512} << 20;
+  IncomingData() = default;
+  explicit IncomingData(size_t most_bytes) : most_bytes_(most_bytes) {}
+
   enum class Progress { Waits, Complete, TooLarge };
 
   /// After the program's answer, and after each piece that it puts into the property. Taking
@@ -21,6 +26,7 @@ class IncomingData {
   std::string bytes;
 
  private:
+  size_t most_bytes_ = usual_limit;
   Atom type_ = 0;
   bool in_pieces_ = false;
 };

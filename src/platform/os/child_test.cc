@@ -97,7 +97,7 @@ TEST(Child, GetsExactlyTheEnvironmentTheFolderAndTheArgumentsGiven) {
   EXPECT_EQ(output_of(command), folder.path() + "\nnew $(id) 'x' " + getenv("HOME") + "\n");
 }
 
-TEST(Child, InheritsNeitherDescriptorsNorSignalsNorTheLargeStack) {
+TEST(Child, InheritsNeitherDescriptorsNorSignalsNorLargeLimits) {
   int leaky = open("/dev/null", O_RDONLY);  // as a library might open it
   EXPECT_EQ(
       output_of(shell("for n in 3 4 5 6 7 8 9; do [ -e /proc/self/fd/$n ] && echo $n; done; true")),
@@ -108,10 +108,16 @@ TEST(Child, InheritsNeitherDescriptorsNorSignalsNorTheLargeStack) {
   getrlimit(RLIMIT_STACK, &stack);
   stack.rlim_cur = 8 << 20;
   setrlimit(RLIMIT_STACK, &stack);
+  rlimit files{};
+  getrlimit(RLIMIT_NOFILE, &files);
+  files.rlim_cur = 500;
+  setrlimit(RLIMIT_NOFILE, &files);
   set_up_process();
   getrlimit(RLIMIT_STACK, &stack);
   EXPECT_EQ(stack.rlim_cur, 256u << 20);
-  EXPECT_EQ(output_of(shell("ulimit -s")), "8192\n");
+  getrlimit(RLIMIT_NOFILE, &files);
+  EXPECT_GT(files.rlim_cur, 500u);
+  EXPECT_EQ(output_of(shell("ulimit -s; ulimit -n")), "8192\n500\n");
   Child ended = start_child(shell("kill -PIPE $$; echo ignored")).value();
   EXPECT_EQ(ended.wait().value(), 128 + SIGPIPE);
 }

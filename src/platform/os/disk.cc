@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <memory>
 
 namespace platform {
@@ -213,6 +214,18 @@ Result<bool> Disk::lock(const File& file, Lock kind) {
   return last_failure();
 }
 
+Result<size_t> read_fully(const File& file, uint64_t offset, std::span<char> buffer) {
+  size_t filled = 0;
+  while (filled < buffer.size()) {
+    Result<size_t> count = disk().read(file, offset + filled, buffer.subspan(filled));
+    if (!count && count.error().kind == ErrorKind::Interrupted) continue;
+    if (!count) return count;
+    if (*count == 0) break;
+    filled += *count;
+  }
+  return filled;
+}
+
 Result<std::string> read_all(const File& file, size_t limit) {
   // One byte more than the size, so that the end is seen without a larger buffer.
   // The size is only a hint: some files claim terabytes, others nothing.
@@ -220,13 +233,10 @@ Result<std::string> read_all(const File& file, size_t limit) {
   std::string content(std::min<size_t>(limit, std::clamp<uint64_t>(expected, 4096, 64 << 20)),
                       '\0');
   size_t filled = 0;
-  while (filled < limit) {
-    if (filled == content.size()) content.resize(std::min(limit, 2 * filled));
-    Result<size_t> count = disk().read(file, filled, std::span(content).subspan(filled));
-    if (!count && count.error().kind == ErrorKind::Interrupted) continue;
-    if (!count) return std::unexpected(std::move(count).error());
-    if (*count == 0) break;
-    filled += *count;
+  while (true) {
+    filled += TRY(read_fully(file, filled, std::span(content).subspan(filled)));
+    if (filled < content.size() || filled >= limit) break;
+    content.resize(std::min(limit, 2 * filled));
   }
   content.resize(filled);
   return content;
@@ -246,6 +256,14 @@ Result<> write_all(const File& file, std::string_view bytes) {
     bytes.remove_prefix(*count);
   }
   return {};
+}
+
+Result<std::string> real_path(const std::string& path) {
+  if (!is_absolute(path) || !names_local_file(path))
+    return std::unexpected(base::system_error(ENOENT));
+  std::unique_ptr<char, decltype(&free)> real(realpath(path.c_str(), nullptr), free);
+  if (!real) return last_failure();
+  return std::string(real.get());
 }
 
 Result<> create_folders(std::string_view path) {

@@ -122,6 +122,8 @@ inline Disk& disk() {
   return *Disk::in_force;
 }
 
+/// Reads from `offset` on until the buffer is full or the file ends, and tells how much it was.
+base::Result<size_t> read_fully(const File& file, uint64_t offset, std::span<char> buffer);
 /// Up to `limit` bytes from the start; more may follow when exactly `limit` came.
 base::Result<std::string> read_all(const File& file,
                                    size_t limit = std::numeric_limits<size_t>::max());
@@ -129,6 +131,9 @@ base::Result<std::string> read_all(const File& file,
 base::Result<std::string> read_file(const Place& path,
                                     size_t limit = std::numeric_limits<size_t>::max());
 base::Result<> write_all(const File& file, std::string_view bytes);
+
+/// The path of what is there, with every link on the way followed.
+base::Result<std::string> real_path(const std::string& path);
 
 /// Makes a folder and every missing one above it. One that exists is fine.
 base::Result<> create_folders(std::string_view path);

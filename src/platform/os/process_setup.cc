@@ -2,8 +2,8 @@
 
 #include <malloc.h>
 
+#include <algorithm>
 #include <csignal>
-#include <optional>
 
 #include "platform/os/environment.h"
 
@@ -11,13 +11,16 @@ namespace platform {
 namespace {
 
 constexpr rlim_t wanted_stack = 256 << 20;
-std::optional<rlimit> stack_limit_before;
+constexpr rlim_t wanted_files = 1 << 16;
+OriginalLimits originals;
 
-void raise_stack_limit() {
+/// Gives the limit before, if it is another one now.
+std::optional<rlimit> raise_limit(int resource, rlim_t wanted) {
   rlimit limit{};
-  if (getrlimit(RLIMIT_STACK, &limit) != 0 || limit.rlim_cur >= wanted_stack) return;
-  rlimit raised{.rlim_cur = std::min(wanted_stack, limit.rlim_max), .rlim_max = limit.rlim_max};
-  if (setrlimit(RLIMIT_STACK, &raised) == 0) stack_limit_before = limit;
+  if (getrlimit(resource, &limit) != 0) return {};
+  rlimit raised{.rlim_cur = std::min(wanted, limit.rlim_max), .rlim_max = limit.rlim_max};
+  if (limit.rlim_cur >= raised.rlim_cur || setrlimit(resource, &raised) != 0) return {};
+  return limit;
 }
 
 /// Left alone, these limits rise with the first large block that is freed. From then on threads
@@ -31,13 +34,13 @@ void give_large_blocks_back() {
 
 void set_up_process() {
   std::signal(SIGPIPE, SIG_IGN);
-  raise_stack_limit();
+  originals = {raise_limit(RLIMIT_STACK, wanted_stack), raise_limit(RLIMIT_NOFILE, wanted_files)};
   give_large_blocks_back();
   fill_environment();
 }
 
-const rlimit* original_stack_limit() {
-  return stack_limit_before ? &*stack_limit_before : nullptr;
+const OriginalLimits& original_limits() {
+  return originals;
 }
 
 }  // namespace platform

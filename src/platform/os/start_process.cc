@@ -26,7 +26,7 @@ struct Plan {
   const char* folder;
   std::array<int, 3> streams;
   ProcessStart::Session session;
-  const rlimit* stack_limit;
+  const OriginalLimits& limits;
 };
 
 std::vector<char*> pointers_to(const std::vector<std::string>& texts) {
@@ -71,7 +71,8 @@ bool place_streams(const std::array<int, 3>& streams) {
                (plan.session != OfTerminal || ioctl(0, TIOCSCTTY, 0) == 0) &&
                (!plan.folder || chdir(plan.folder) == 0);
   if (ready) {
-    if (plan.stack_limit) setrlimit(RLIMIT_STACK, plan.stack_limit);
+    if (plan.limits.stack) setrlimit(RLIMIT_STACK, &*plan.limits.stack);
+    if (plan.limits.open_files) setrlimit(RLIMIT_NOFILE, &*plan.limits.open_files);
     close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);  // libraries don't always ask for it
     reset_signals();
     execve(plan.program, plan.arguments, plan.environment);
@@ -118,7 +119,7 @@ Result<pid_t> start_process(const ProcessStart& request) {
       .folder = request.folder.empty() ? nullptr : request.folder.c_str(),
       .streams = streams,
       .session = request.session,
-      .stack_limit = original_stack_limit(),
+      .limits = original_limits(),
   };
 
   sigset_t all, before;

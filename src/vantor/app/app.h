@@ -229,7 +229,7 @@ class App : public std::enable_shared_from_this<App> {
   Instant now() const { return platform->foreground_executor().dispatcher()->now(); }
   void write_to_clipboard(ClipboardItem item) { platform->write_to_clipboard(std::move(item)); }
   std::optional<ClipboardItem> read_from_clipboard() { return platform->read_from_clipboard(); }
-  std::optional<std::string> read_text_from_clipboard() {
+  base::Result<std::optional<std::string>> read_text_from_clipboard() {
     return platform->read_text_from_clipboard();
   }
 

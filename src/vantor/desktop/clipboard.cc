@@ -61,13 +61,16 @@ void put_text(UINT format, std::string_view text) {
   put(format, {reinterpret_cast<const char*>(units.c_str()), (units.size() + 1) * 2});
 }
 
-std::optional<std::string> get(UINT format) {
-  HGLOBAL memory = GetClipboardData(format);
+std::optional<std::string> copy_of(HGLOBAL memory) {
   void* bytes = memory ? GlobalLock(memory) : nullptr;
   if (!bytes) return std::nullopt;
   std::string copy(static_cast<const char*>(bytes), GlobalSize(memory));
   GlobalUnlock(memory);
   return copy;
+}
+
+std::optional<std::string> get(UINT format) {
+  return copy_of(GetClipboardData(format));
 }
 
 std::optional<std::string> get_text(UINT format) {
@@ -201,9 +204,43 @@ std::optional<ClipboardItem> read_from_clipboard() {
   return std::nullopt;
 }
 
-std::optional<std::string> read_text_from_clipboard() {
+base::Result<std::optional<std::string>> read_text_from_clipboard() {
   OpenedClipboard clipboard;
-  return clipboard ? get_text(CF_UNICODETEXT) : std::nullopt;
+  const bool has_text = clipboard && IsClipboardFormatAvailable(CF_UNICODETEXT);
+  if (clipboard && !has_text && GetLastError() == ERROR_SUCCESS) return std::nullopt;
+  std::optional<std::string> text = has_text ? get_text(CF_UNICODETEXT) : std::nullopt;
+  if (!text) return base::fail(base::ErrorKind::Other, "Could not read the clipboard text");
+  return text;
+}
+
+uint32_t clipboard_sequence() {
+  return GetClipboardSequenceNumber();
+}
+
+base::Result<std::optional<CopiedPicture>> read_picture_from_clipboard(PictureLimits limits) {
+  auto unreadable = [] {
+    return base::fail(base::ErrorKind::Other, "Could not read the clipboard image");
+  };
+  OpenedClipboard clipboard;
+  if (!clipboard) return unreadable();
+  using Kind = CopiedPicture::Kind;
+  const std::pair<UINT, Kind> formats[] = {{image_formats[0].second.number(), Kind::Png},
+                                           {CF_DIBV5, Kind::Bitmap},
+                                           {CF_DIB, Kind::Bitmap}};
+  for (auto [format, kind] : formats) {
+    if (!IsClipboardFormatAvailable(format)) {
+      if (GetLastError() != ERROR_SUCCESS) return unreadable();
+      continue;
+    }
+    HGLOBAL memory = GetClipboardDataWithin(format, kind == Kind::Png ? limits.png : limits.bitmap);
+    const bool is_too_large = !memory && GetLastError() == ERROR_FILE_TOO_LARGE;
+    if (is_too_large || (memory && GlobalSize(memory) == 0))
+      return base::fail(base::ErrorKind::TooLarge, "Clipboard image is empty or too large");
+    std::optional<std::string> bytes = copy_of(memory);
+    if (!bytes) return unreadable();
+    return CopiedPicture{kind, *std::move(bytes)};
+  }
+  return std::nullopt;
 }
 
 // ---- SeaHash ----

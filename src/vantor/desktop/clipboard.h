@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/result.h"
 #include "vantor/values/clipboard_item.h"
 
 namespace vantor {
@@ -15,7 +16,10 @@ namespace vantor {
 void write_to_clipboard(const ClipboardItem& item);
 std::optional<ClipboardItem> read_from_clipboard();
 /// Also where something else is offered first.
-std::optional<std::string> read_text_from_clipboard();
+base::Result<std::optional<std::string>> read_text_from_clipboard();
+// See vantor/platform/platform.h. Any thread.
+uint32_t clipboard_sequence();
+base::Result<std::optional<CopiedPicture>> read_picture_from_clipboard(PictureLimits limits);
 
 uint64_t sea_hash(std::string_view bytes);
 

@@ -621,10 +621,45 @@ TEST_F(WindowsWindowTest, ReadsTextAlsoWhereAPictureIsOfferedFirst) {
   DWORD before = GetClipboardSequenceNumber();
   robot::ClipboardOwner office({{"image/png", "PNG"}, {"UTF8_STRING", "text"}});
   ASSERT_TRUE(wait([&] { return GetClipboardSequenceNumber() != before; }));
-  EXPECT_EQ(the_platform().read_text_from_clipboard(), "text");
+  EXPECT_EQ(the_platform().read_text_from_clipboard().value(), "text");
   auto first = the_platform().read_from_clipboard();
   ASSERT_TRUE(first);
   EXPECT_TRUE(std::holds_alternative<ClipboardImage>(first->entries[0]));
+}
+
+TEST_F(WindowsWindowTest, ReadsACopiedPictureAsItIs) {
+  auto copy = [](std::vector<robot::Offer> offers) {
+    DWORD before = the_platform().clipboard_sequence();
+    auto owner = std::make_unique<robot::ClipboardOwner>(std::move(offers));
+    EXPECT_TRUE(wait([&] { return the_platform().clipboard_sequence() != before; }));
+    return owner;
+  };
+  constexpr PictureLimits limits{.png = 100'000, .bitmap = 100};
+  auto read = [&] { return the_platform().read_picture_from_clipboard(limits); };
+  {
+    auto owner = copy({{"UTF8_STRING", "text"}, {"image/png", std::string(100'000, 'p')}});
+    auto png = read();
+    ASSERT_TRUE(png && *png);
+    EXPECT_EQ((*png)->kind, CopiedPicture::Kind::Png);
+    EXPECT_EQ((*png)->bytes.size(), 100'000);
+  }
+  {
+    auto owner = copy({{"image/bmp", "BM" + std::string(12, 'h') + "bitmap"}});
+    auto bitmap = read();
+    ASSERT_TRUE(bitmap && *bitmap);
+    EXPECT_EQ((*bitmap)->kind, CopiedPicture::Kind::Bitmap);
+    EXPECT_EQ((*bitmap)->bytes, "bitmap");
+    EXPECT_EQ(the_platform().read_text_from_clipboard().value(), std::nullopt);
+  }
+  for (size_t size : {100'001, 90'000'000}) {  // the second would take long to come
+    auto owner = copy({{"image/png", std::string(size, 'p')}});
+    EXPECT_EQ(read().error().text, "Clipboard image is empty or too large");
+  }
+  auto owner = copy({{"UTF8_STRING", "text"}});
+  EXPECT_FALSE(read().value());
+  owner->hang();
+  EXPECT_FALSE(read());
+  EXPECT_FALSE(the_platform().read_text_from_clipboard());
 }
 
 TEST_F(WindowsWindowTest, CopiesEachPictureAsPngToo) {

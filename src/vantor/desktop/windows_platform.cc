@@ -274,8 +274,17 @@ std::optional<ClipboardItem> WindowsPlatform::read_from_clipboard() {
   return vantor::read_from_clipboard();
 }
 
-std::optional<std::string> WindowsPlatform::read_text_from_clipboard() {
+base::Result<std::optional<std::string>> WindowsPlatform::read_text_from_clipboard() {
   return vantor::read_text_from_clipboard();
+}
+
+uint32_t WindowsPlatform::clipboard_sequence() {
+  return vantor::clipboard_sequence();
+}
+
+base::Result<std::optional<CopiedPicture>> WindowsPlatform::read_picture_from_clipboard(
+    PictureLimits limits) {
+  return vantor::read_picture_from_clipboard(limits);
 }
 
 void WindowsPlatform::set_dock_menu(std::vector<MenuItem> items) {

@@ -49,7 +49,10 @@ class WindowsPlatform final : public Platform {
 
   void write_to_clipboard(ClipboardItem item) override;
   std::optional<ClipboardItem> read_from_clipboard() override;
-  std::optional<std::string> read_text_from_clipboard() override;
+  base::Result<std::optional<std::string>> read_text_from_clipboard() override;
+  uint32_t clipboard_sequence() override;
+  base::Result<std::optional<CopiedPicture>> read_picture_from_clipboard(
+      PictureLimits limits) override;
   TaskHandle<base::Result<>> write_credentials(std::string url, Credentials secret) override;
   TaskHandle<base::Result<Credentials>> read_credentials(std::string url) override;
   TaskHandle<base::Result<>> delete_credentials(std::string url) override;

@@ -79,6 +79,9 @@ WindowsWindow::WindowsWindow(std::shared_ptr<WindowInner> inner) : inner_(std::m
       [self = inner_.get()](const FileDragging& event) {
         std::shared_ptr<WindowCallbacks> now = self->callbacks;
         if (now->on_input) now->on_input(event);
+        // It comes as no message, but may have asked for frames like one.
+        frame_pacing.activity = true;
+        if (self->platform->message_handled) self->platform->message_handled(WM_MOUSEMOVE);
       });
 }
 

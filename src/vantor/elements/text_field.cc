@@ -37,7 +37,7 @@ bool use_clipboard(const KeyPress& press, TextEntry& entry, App& app) {
   }
   if (!is_control_letter(key, 'V') && !is_insert({.shift = true})) return false;
   if (press.is_held) return true;
-  if (std::optional<std::string> text = app.read_text_from_clipboard()) entry.insert(*text);
+  if (auto text = app.read_text_from_clipboard(); text && *text) entry.insert(**text);
   return true;
 }
 

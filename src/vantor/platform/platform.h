@@ -102,8 +102,16 @@ class Platform {
   virtual void write_to_clipboard(ClipboardItem item) = 0;
   /// What the program that copied it offers first.
   virtual std::optional<ClipboardItem> read_from_clipboard() = 0;
-  /// The text, also where a picture or files are offered before it.
-  virtual std::optional<std::string> read_text_from_clipboard() = 0;
+  /// The text, also where a picture or files are offered before it. None where there is none, an
+  /// error where it can't be read.
+  virtual base::Result<std::optional<std::string>> read_text_from_clipboard() = 0;
+  // Any thread.
+  /// Another number for every new content, never 0.
+  virtual uint32_t clipboard_sequence() = 0;
+  /// The same for the picture. Waits for the program that has it, and gives up as soon as more
+  /// has come than allowed.
+  virtual base::Result<std::optional<CopiedPicture>> read_picture_from_clipboard(
+      PictureLimits limits) = 0;
   virtual TaskHandle<base::Result<>> write_credentials(std::string url,
                                                        Credentials credentials) = 0;
   /// An error too where there are none for the address.

@@ -27,6 +27,19 @@ struct ClipboardImage {
   friend bool operator==(const ClipboardImage&, const ClipboardImage&) = default;
 };
 
+/// A picture as another program offers it, for those who check it themselves: a PNG file, or a
+/// bitmap without the header of its file.
+struct CopiedPicture {
+  enum class Kind : uint8_t { Png, Bitmap };
+
+  Kind kind = Kind::Png;
+  std::string bytes;
+};
+struct PictureLimits {
+  size_t png = 0;
+  size_t bitmap = 0;
+};
+
 struct ClipboardText {
   std::string text;
   /// The program's own remark, which only it reads back.

@@ -31,6 +31,7 @@ Worker::Worker(std::string uuid) {
                      .key = "local",
                      .epoch = 1,
                      .connection = brain.connect(),
+                     .panes = std::make_shared<headless::PaneRegistry>(),
                      .resend = std::make_shared<headless::ResendStore>(),
                      .session = std::move(mirror)});
   register_access_guard(guard, "desk");
@@ -119,6 +120,8 @@ std::string Worker::asked() {
 Pane::Pane(Worker& worker, std::string id, std::string_view screen)
     : worker(worker), id(std::move(id)) {
   glass->set_stream(worker.connected->connection, 2);
+  stream->attach(2);
+  worker.connected->panes->add(stream);
   glass->apply_output(mux_proto::Snapshot{.cols = columns, .rows = rows, .bytes = screen});
   glass->start_publishing();
 }

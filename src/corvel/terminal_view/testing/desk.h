@@ -67,6 +67,8 @@ struct Pane {
       });
   std::shared_ptr<headless::GlassPane> glass = std::make_shared<headless::GlassPane>(
       headless::PaneIdentity{{worker.connected->target}, id, epoch}, columns, rows, wake);
+  std::shared_ptr<headless::PaneStream> stream = std::make_shared<headless::PaneStream>(
+      id, worker.connected->connection, worker.connected->resend, glass);
 };
 
 /// Where a source leads to; null where no brain runs.

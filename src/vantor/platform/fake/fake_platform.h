@@ -33,6 +33,11 @@ class FakePlatform final : public Platform {
   HighContrast contrast;
   CursorStyle cursor = CursorStyle::Arrow;
   std::optional<ClipboardItem> clipboard;
+  /// Beside it, as another program has it.
+  std::optional<CopiedPicture> copied_picture;
+  uint32_t clipboard_number = 1;
+  /// The program that has the clipboard hangs.
+  bool is_clipboard_silent = false;
   std::map<std::string, Credentials> credentials;
   std::vector<std::string> opened_urls;
   std::vector<std::string> revealed_paths;
@@ -68,8 +73,14 @@ class FakePlatform final : public Platform {
                                                  std::optional<std::string> name) override;
   void write_to_clipboard(ClipboardItem item) override { clipboard = std::move(item); }
   std::optional<ClipboardItem> read_from_clipboard() override { return clipboard; }
-  std::optional<std::string> read_text_from_clipboard() override {
+  base::Result<std::optional<std::string>> read_text_from_clipboard() override {
+    if (is_clipboard_silent) return base::fail(base::ErrorKind::TimedOut, "silent");
     return clipboard ? clipboard->text() : std::nullopt;
+  }
+  uint32_t clipboard_sequence() override { return clipboard_number; }
+  base::Result<std::optional<CopiedPicture>> read_picture_from_clipboard(PictureLimits) override {
+    if (is_clipboard_silent) return base::fail(base::ErrorKind::TimedOut, "silent");
+    return copied_picture;
   }
   TaskHandle<base::Result<>> write_credentials(std::string url, Credentials secret) override;
   TaskHandle<base::Result<Credentials>> read_credentials(std::string url) override;

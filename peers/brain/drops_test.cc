@@ -1,0 +1,199 @@
+// Files that are dropped on a terminal, from one end to the other.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+#include "corvel/file_drop/space_drop.h"
+#include "corvel/file_drop/testing/brain_pane.h"
+#include "headless/terminal/terminal_text.h"
+#include "peers/brain/brain.h"
+#include "peers/brain/shell.h"
+#include "platform/os/testing/stand_in.h"
+#include "testing/temp_folder.h"
+
+namespace brain {
+namespace {
+
+using namespace std::chrono_literals;
+using corvel::DropNews;
+using ::testing::HasSubstr;
+
+constexpr char instance[] = "drops";
+
+struct DropsTest : testing::Test {
+  DropsTest() {
+    setenv("HOME", home.path().c_str(), 1);
+    setenv("SHELL", "/bin/sh", 1);
+    brain = Brain::start(instance, start_shells({"PS1=> ", "PATH=/usr/bin:/bin"})).value();
+    thread = std::thread([this] { brain->run(); });
+
+    pane.emplace(instance);
+  }
+  ~DropsTest() {
+    pane.reset();
+    brain->stop();
+    thread.join();
+  }
+
+  std::string put(const std::string& name, std::string_view content) {
+    testing::write_file(source / name, content);
+    return source / name;
+  }
+  corvel::RunningDrop start(std::vector<std::string> paths) {
+    return corvel::start_space_drop(corvel::find_drop_target(pane->in_use, "here").value(),
+                                    std::move(paths))
+        .value();
+  }
+  /// The last word.
+  static std::string end_of(const corvel::RunningDrop& drop) {
+    while (auto news = drop.news.recv()) {
+      if (news->is_last) return news->text;
+    }
+    return "no word";
+  }
+  std::string drop(std::vector<std::string> paths) { return end_of(start(std::move(paths))); }
+  /// What is in the Space's folder and wasn't there before.
+  std::vector<std::string> arrived() {
+    std::vector<std::string> names = platform::disk().list(home.path()).value();
+    std::erase_if(names, [](const std::string& name) { return name == ".local"; });
+    std::ranges::sort(names);
+    return names;
+  }
+  std::string find_line(std::string_view text) {
+    auto terminal = pane->in_use.glass->terminal().lock();
+    for (int row = 0; row < terminal->term().lines(); ++row) {
+      std::string line = headless::row_text(terminal->term(), row);
+      if (line.contains(text)) return line;
+    }
+    return "";
+  }
+  /// As soon as the terminal shows it.
+  std::string line_with(std::string_view text) {
+    const auto end = std::chrono::steady_clock::now() + 10s;
+    while (find_line(text).empty() && std::chrono::steady_clock::now() < end)
+      std::this_thread::sleep_for(1ms);
+    return find_line(text);
+  }
+
+  testing::TempFolder home, source;
+  std::unique_ptr<Brain> brain;
+  std::thread thread;
+  std::optional<corvel::BrainPane> pane;
+};
+
+TEST_F(DropsTest, FilesArriveAndTheirPathsAreTyped) {
+  const std::string large(800'000, 'x');
+  EXPECT_EQ(drop({put("it's $(date)", large), put("-rf", ""), put("12:30.png", "time")}),
+            "Загружено: 3. Пути вставлены");
+  EXPECT_EQ(testing::read_file(home / "it's $(date)"), large);
+  EXPECT_EQ(testing::read_file(home / "-rf"), "");
+  EXPECT_EQ(testing::read_file(home / "12:30.png"), "time");
+  EXPECT_THAT(line_with("date"), HasSubstr(home.path() + R"(/it'\''s $(date)' ')" + home.path() +
+                                           "/-rf' '" + home.path() + "/12:30.png'"));
+
+  EXPECT_EQ(drop({put("new", "new"), put("-rf", "other")}),
+            "Сохранено 1/2. Файл уже существует. Перезапись запрещена");
+  EXPECT_EQ(testing::read_file(home / "-rf"), "");
+}
+
+TEST_F(DropsTest, OnlyPlainFilesAreSent) {
+  const std::string file = put("file", "f");
+  ASSERT_EQ(symlink(file.c_str(), (source / "link").c_str()), 0);
+  ASSERT_EQ(mkfifo((source / "pipe").c_str(), 0600), 0);
+  ASSERT_EQ(symlink(source.path().c_str(), (home / "folder").c_str()), 0);
+  const std::string no_plain_file =
+      "Expected a regular local file, not a device, directory or link";
+  mkdir((source / "other").c_str(), 0700);
+  struct Case {
+    std::vector<std::string> paths;
+    std::string end;
+  };
+  const Case cases[] = {
+      {{source / "link"}, no_plain_file},
+      {{source / "pipe"}, no_plain_file},
+      {{source.path()}, no_plain_file},
+      {{file, home / "folder/file"}, no_plain_file},
+      {{"file"}, "Expected an absolute local file path without control characters"},
+      {{put("two\nlines", "")}, "Expected an absolute local file path without control characters"},
+      {{put("two\u2028lines", "")}, "Unsafe path for paste"},
+      {{source / "nothing"},
+       "Cannot open local file " + (source / "nothing") + ": No such file or directory"},
+      {{file, put("other/file", "")}, "Повтор имени: file"},
+  };
+  for (const Case& c : cases) EXPECT_EQ(drop(c.paths), c.end) << c.paths[0];
+  EXPECT_EQ(arrived(), std::vector<std::string>{"folder"});
+}
+
+TEST_F(DropsTest, NothingIsLeftOfACopyThatEnds) {
+  const std::string large = put("large", "");
+  ASSERT_EQ(truncate(large.c_str(), 3'000'000'000), 0);
+  auto cancelled = start({put("small", "s"), large});
+  while (!cancelled.news.recv()->text.starts_with("2/2")) {
+  }
+  *cancelled.keeps_going = false;
+  EXPECT_EQ(end_of(cancelled), "Сохранено 1/2. Панель или Space изменились. Вставка отменена");
+  EXPECT_EQ(arrived(), std::vector<std::string>{"small"});
+
+  auto cut = start({large});
+  EXPECT_TRUE(cut.news.recv());
+  ASSERT_EQ(truncate(large.c_str(), 1), 0);
+  EXPECT_EQ(end_of(cut), "Source changed during transfer: " + large);
+
+  ASSERT_EQ(truncate(large.c_str(), 100'000'000), 0);
+  auto written = start({large});
+  EXPECT_TRUE(written.news.recv());
+  std::filesystem::last_write_time(large, {});
+  EXPECT_EQ(end_of(written), "Source changed during transfer: " + large);
+
+  // Without its client the brain forgets what it has.
+  ASSERT_EQ(truncate(large.c_str(), 3'000'000'000), 0);
+  auto cut_off = start({large});
+  EXPECT_TRUE(cut_off.news.recv());
+  pane->in_use.brain->connection->shut_down();
+  EXPECT_NE(end_of(cut_off), "no word");
+  EXPECT_EQ(arrived(), std::vector<std::string>{"small"});
+}
+
+TEST_F(DropsTest, AFullDiskIsTold) {
+  struct FullDisk : platform::Disk {
+    base::Result<size_t> write(const platform::File&, std::string_view) override {
+      return base::fail(base::ErrorKind::DiskFull, "No space left on device");
+    }
+  } full;
+  const std::string path = put("file", "f");
+  {
+    platform::StandIn<platform::Disk> in_force(full);
+    EXPECT_EQ(drop({path}), "Загрузка отклонена: No space left on device");
+  }
+  EXPECT_TRUE(arrived().empty());
+  EXPECT_EQ(drop({path}), "Загружено: 1. Пути вставлены");
+}
+
+TEST_F(DropsTest, ADiskThatKnowsNoUnnamedFilesWillDo) {
+  struct Plain : platform::Disk {
+    base::Result<platform::File> open(const platform::Place& place, platform::Open how) override {
+      if (how != platform::Open::Unnamed) return Disk::open(place, how);
+      return base::fail(base::ErrorKind::Other, "Operation not supported");
+    }
+  } plain;
+  platform::StandIn<platform::Disk> in_force(plain);
+  EXPECT_EQ(drop({put("file", "f")}), "Загружено: 1. Пути вставлены");
+  EXPECT_EQ(drop({put("file", "g")}), "Файл уже существует. Перезапись запрещена");
+  EXPECT_EQ(arrived(), std::vector<std::string>{"file"});
+}
+
+TEST_F(DropsTest, AProgramThatTakesNoPastesIsToldBefore) {
+  pane->take_pastes(false);
+  auto refused = corvel::start_space_drop(corvel::find_drop_target(pane->in_use, "here").value(),
+                                          {put("file", "f")});
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error(), "Включите защищённую вставку в терминале (bracketed paste)");
+}
+
+}  // namespace
+}  // namespace brain
