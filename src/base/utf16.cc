@@ -4,6 +4,16 @@
 
 namespace base {
 
+std::u16string utf16_from_bytes(std::string_view bytes) {
+  std::u16string units(bytes.size() / 2, 0);
+  for (size_t i = 0; i < units.size(); ++i) {
+    auto low = static_cast<unsigned char>(bytes[2 * i]);
+    auto high = static_cast<unsigned char>(bytes[2 * i + 1]);
+    units[i] = static_cast<char16_t>(low | high << 8);
+  }
+  return units;
+}
+
 std::u16string to_utf16(std::string_view text) {
   std::u16string units;
   while (!text.empty()) {

@@ -16,6 +16,9 @@ void utf16_units(char32_t code, F each) {
   }
 }
 
+/// The units of a text whose bytes have the lower half first. A last odd byte is left out.
+std::u16string utf16_from_bytes(std::string_view bytes);
+
 std::u16string to_utf16(std::string_view text);
 /// A surrogate without its other half becomes U+FFFD.
 std::string from_utf16(std::u16string_view text);

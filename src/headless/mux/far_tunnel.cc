@@ -18,15 +18,15 @@ class FarTunnelTransport : public MuxTransport {
  public:
   FarTunnelTransport(std::shared_ptr<FarTunnelState> state, base::Receiver<std::string> in,
                      base::Sender<std::string> out, base::Sender<std::monostate> waker,
-                     FarTunnelOptions options)
+                     std::shared_ptr<AttachmentStore> side)
       : state_(std::move(state)),
         in_(std::move(in)),
         out_(std::move(out)),
         waker_(std::move(waker)),
-        options_(std::move(options)) {}
+        side_(std::move(side)) {}
   ~FarTunnelTransport() override { close(); }
 
-  std::shared_ptr<AttachmentStore> side_handle() override { return options_.side; }
+  std::shared_ptr<AttachmentStore> side_handle() override { return side_; }
 
   base::Result<size_t> read(std::span<char> buffer) override {
     while (taken_ == chunk_.size()) {
@@ -62,7 +62,6 @@ class FarTunnelTransport : public MuxTransport {
   void close() override {
     state_->close();
     waker_.try_send({});
-    if (options_.cut) options_.cut();
   }
 
  private:
@@ -70,7 +69,7 @@ class FarTunnelTransport : public MuxTransport {
   const base::Receiver<std::string> in_;
   const base::Sender<std::string> out_;
   const base::Sender<std::monostate> waker_;
-  const FarTunnelOptions options_;
+  const std::shared_ptr<AttachmentStore> side_;
   // What the reader has not taken yet.
   std::string chunk_;
   size_t taken_ = 0;
@@ -92,15 +91,15 @@ std::optional<std::string> FarTunnelState::reason() const {
 }
 
 std::pair<std::shared_ptr<MuxTransport>, FarTunnelCarrier> open_far_tunnel(
-    FarTunnelOptions options) {
+    std::shared_ptr<AttachmentStore> side) {
   auto state = std::make_shared<FarTunnelState>();
   auto [to_mux, in] = base::channel<std::string>(most_chunks);
   auto [out, from_mux] = base::channel<std::string>(most_chunks);
   auto [waker, wake] = base::channel<std::monostate>(1);
-  auto transport = std::make_shared<FarTunnelTransport>(state, std::move(in), std::move(out), waker,
-                                                        std::move(options));
+  auto transport = std::make_shared<FarTunnelTransport>(state, std::move(in), std::move(out),
+                                                        std::move(waker), std::move(side));
   return {std::move(transport),
-          FarTunnelCarrier{state, std::move(to_mux), std::move(from_mux), std::move(wake), waker}};
+          FarTunnelCarrier{state, std::move(to_mux), std::move(from_mux), std::move(wake)}};
 }
 
 }  // namespace headless

@@ -2,7 +2,6 @@
 // bounded queues, and a thread of the gateway's link carries them on.
 #pragma once
 #include <atomic>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -37,17 +36,10 @@ struct FarTunnelCarrier {
   base::Receiver<std::string> from_mux;
   /// Gets a token whenever there is something new to do.
   base::Receiver<std::monostate> wake;
-  /// For others who wake the thread.
-  base::Sender<std::monostate> waker;
 };
 
-struct FarTunnelOptions {
-  /// Called when the connection closes its end, to cut the link below.
-  std::function<void()> cut;
-  std::shared_ptr<AttachmentStore> side;
-};
-
+/// With the place for pasted images that belongs to it, if there is one.
 std::pair<std::shared_ptr<MuxTransport>, FarTunnelCarrier> open_far_tunnel(
-    FarTunnelOptions options = {});
+    std::shared_ptr<AttachmentStore> side = {});
 
 }  // namespace headless

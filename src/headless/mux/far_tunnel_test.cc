@@ -24,8 +24,7 @@ TEST(FarTunnel, BytesGoThroughInPieces) {
 }
 
 TEST(FarTunnel, AnEndReachesWhoeverWaits) {
-  bool cut = false;
-  auto [transport, carrier] = open_far_tunnel({.cut = [&] { cut = true; }});
+  auto [transport, carrier] = open_far_tunnel();
   // Nobody carries the bytes, so the queue fills up.
   auto writing = std::async(std::launch::async, [&] {
     while (true) {
@@ -39,9 +38,13 @@ TEST(FarTunnel, AnEndReachesWhoeverWaits) {
   carrier.to_mux = {};
   std::array<char, 3> buffer;
   EXPECT_EQ(transport->read(buffer).error().text, "the far deck's gateway closed the tunnel");
-  EXPECT_FALSE(cut);
+}
+
+TEST(FarTunnel, ClosingItWakesWhoeverCarriesTheBytes) {
+  auto [transport, carrier] = open_far_tunnel();
   transport->close();
-  EXPECT_TRUE(cut);
+  EXPECT_TRUE(carrier.wake.recv());
+  EXPECT_TRUE(carrier.state->is_closed());
 }
 
 }  // namespace

@@ -1,5 +1,11 @@
 #include "headless/records/gateway.h"
 
+#include <algorithm>
+#include <string_view>
+#include <unordered_set>
+
+#include "base/trim.h"
+
 namespace headless::gateway {
 
 using json::optional;
@@ -43,6 +49,17 @@ const json::Record& describe(json::For<AskedDevice>) {
   };
   static constexpr json::Record record{"struct AskedDevice", Refused, fields};
   return record;
+}
+
+bool validate_catalog(const Catalog& catalog) {
+  std::unordered_set<std::string_view> ids;
+  for (const Place& place : catalog.places) {
+    const std::string& id = place.route.id;
+    if (base::trim(id).empty() || !ids.insert(id).second) return false;
+  }
+  return std::ranges::all_of(catalog.captions, [&](const Caption& caption) {
+    return caption.key.place == "local" || ids.contains(caption.key.place);
+  });
 }
 
 // ---- Replies to the greeting that asks for admission ----

@@ -34,6 +34,9 @@ struct Catalog {
   bool scroll = false;
 };
 
+/// Does every place have a name of its own, and every caption one of these places?
+bool validate_catalog(const Catalog& catalog);
+
 /// The device that asks to be admitted.
 struct AskedDevice {
   std::string id;

@@ -59,8 +59,11 @@ Result<Descriptor> open_stream(Stream stream, int number, std::optional<Pipe>& o
 
 Result<Child> start_child(const Command& command) {
   std::optional<Pipe> input, output, error;
-  Descriptor child_input = TRY(open_stream(command.input, STDIN_FILENO, input));
-  Descriptor child_output = TRY(open_stream(command.output, STDOUT_FILENO, output));
+  Descriptor child_input = TRY(command.joined ? command.joined->duplicate()
+                                              : open_stream(command.input, STDIN_FILENO, input));
+  Descriptor child_output =
+      TRY(command.joined ? command.joined->duplicate()
+                         : open_stream(command.output, STDOUT_FILENO, output));
   Descriptor child_error = TRY(open_stream(command.error, STDERR_FILENO, error));
   pid_t process = TRY(start_process({
       .program = command.program,

@@ -28,6 +28,8 @@ struct Command {
   Stream input = Stream::Null;
   Stream output = Stream::Null;
   Stream error = Stream::Null;
+  /// A connection that becomes both input and output, in place of these two. It stays open here.
+  const Descriptor* joined = nullptr;
 };
 
 /// A program with the ends of the pipes that were asked for. Whoever talks over

@@ -115,6 +115,9 @@ Result<Socket> Network::connect(const std::string& path, Instant deadline) {
 Result<Listener> Network::listen(const SocketAddress& address) {
   SystemAddress system(address);
   Descriptor socket = TRY(new_socket(system.storage.ss_family, SOCK_STREAM | SOCK_NONBLOCK));
+  // A server that was started again gets its old port, though old connections linger there.
+  int on = 1;
+  setsockopt(socket.number(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   if (bind(socket.number(), system.get(), system.length) != 0) return last_failure();
   return start_listening(std::move(socket));
 }

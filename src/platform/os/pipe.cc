@@ -46,8 +46,8 @@ Result<size_t> Pipe::read(std::span<char> buffer) const {
 }
 
 Result<> Pipe::write_all(std::string_view bytes) const {
-  while (!canceller_.state_->cancelled) {
-    if (bytes.empty()) return {};
+  while (!bytes.empty()) {
+    if (canceller_.state_->cancelled) return cancelled();
     ssize_t count = write(end_.number(), bytes.data(), bytes.size());
     if (count >= 0) {
       bytes.remove_prefix(static_cast<size_t>(count));
@@ -57,7 +57,7 @@ Result<> Pipe::write_all(std::string_view bytes) const {
       return last_failure();
     }
   }
-  return cancelled();
+  return {};
 }
 
 Result<Pipe> standard_stream(int number) {

@@ -1,6 +1,8 @@
 #include "platform/os/process.h"
 
+#include <sys/syscall.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <csignal>
@@ -34,6 +36,12 @@ Result<std::optional<int>> Process::exit_code() {
 
 Result<int> Process::wait() {
   return *TRY(ask(0));
+}
+
+Result<Descriptor> Process::end_signal() const {
+  Descriptor signal(static_cast<int>(syscall(SYS_pidfd_open, id_, 0)));
+  if (!signal) return last_failure();
+  return signal;
 }
 
 void Process::kill() {

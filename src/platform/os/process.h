@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/result.h"
+#include "platform/os/descriptor.h"
 
 namespace platform {
 
@@ -29,6 +30,8 @@ class Process {
   base::Result<std::optional<int>> exit_code();
   /// Waits for the end.
   base::Result<int> wait();
+  /// Becomes readable at the end: for whoever waits for other things, too.
+  base::Result<Descriptor> end_signal() const;
   /// Ends the program at once; wait() still tells its code.
   void kill();
 

@@ -40,7 +40,7 @@ int poll_timeout(std::optional<base::Instant> deadline) {
 
 Result<Waited> wait_for(const Descriptor& descriptor, Want want,
                         std::optional<base::Instant> deadline, const Wake* wake) {
-  short wanted = want == Want::Read ? POLLIN : POLLOUT;
+  short wanted = want == Want::Read ? POLLIN : want == Want::Write ? POLLOUT : POLLIN | POLLOUT;
   pollfd entries[] = {{descriptor.number(), wanted, 0},
                       {wake ? wake->descriptor().number() : -1, POLLIN, 0}};
   while (true) {

@@ -23,7 +23,7 @@ class Wake {
   Descriptor flag_;
 };
 
-enum class Want { Read, Write };
+enum class Want { Read, Write, Either };
 /// `Ended`: the other side is gone or the descriptor failed, with nothing left to read.
 enum class Waited { Ready, Ended, TimedOut, Woken };
 

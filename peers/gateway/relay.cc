@@ -1,0 +1,112 @@
+#include "peers/gateway/relay.h"
+
+#include <poll.h>
+
+#include <array>
+#include <chrono>
+#include <string>
+#include <vector>
+
+namespace gateway {
+
+using platform::WebSocket;
+
+namespace {
+
+constexpr size_t read_size = 256 << 10;
+/// A client that takes less leaves the rest with the brain.
+constexpr size_t most_unsent = 1 << 20;
+constexpr std::chrono::seconds farewell_time{1};
+
+class Relay {
+ public:
+  Relay(WebSocket& client, const platform::Socket& brain, const platform::Wake& stop)
+      : client_(client), brain_(brain), stop_(stop), buffer_(read_size) {}
+
+  void run() {
+    while (to_brain() && to_client() && wait()) continue;
+  }
+
+ private:
+  // False at the end of either side.
+  bool to_brain();
+  bool to_client();
+  bool wait();
+
+  WebSocket& client_;
+  const platform::Socket& brain_;
+  const platform::Wake& stop_;
+  std::vector<char> buffer_;
+  /// What the brain hasn't taken yet, from `taken_` on.
+  std::string typed_;
+  size_t taken_ = 0;
+  /// Whether the last look at either side left more there.
+  bool has_more_ = false;
+};
+
+bool is_blocked(const base::Error& error) {
+  return error.kind == base::ErrorKind::WouldBlock;
+}
+
+bool Relay::to_brain() {
+  has_more_ = false;
+  if (taken_ == typed_.size()) {
+    auto message = client_.read();
+    if (!message || (*message && (*message)->kind != WebSocket::Binary)) return false;
+    if (!*message) return true;
+    typed_ = std::move((*message)->bytes);
+    taken_ = 0;
+    has_more_ = true;
+  }
+  while (taken_ < typed_.size()) {
+    auto count = brain_.write(std::string_view(typed_).substr(taken_));
+    if (!count && is_blocked(count.error())) {
+      has_more_ = false;
+      return true;
+    }
+    // A brain that takes no more may have said why: that is still to be read.
+    taken_ = count ? taken_ + *count : typed_.size();
+  }
+  return true;
+}
+
+bool Relay::to_client() {
+  if (client_.unsent() < most_unsent) {
+    auto count = brain_.read(buffer_);
+    if (!count && !is_blocked(count.error())) return false;
+    if (count && *count == 0) return false;
+    if (count) {
+      if (!client_.write(WebSocket::Binary, {buffer_.data(), *count})) return false;
+      has_more_ = true;
+    }
+  }
+  return client_.flush().has_value();
+}
+
+bool Relay::wait() {
+  const bool is_typing = taken_ < typed_.size();
+  const bool has_room = client_.unsent() < most_unsent;
+  // An end that nobody can look at yet would wake us again and again.
+  auto entry = [](const platform::Descriptor& descriptor, bool reads, bool writes) {
+    auto events = static_cast<short>((reads ? POLLIN : 0) | (writes ? POLLOUT : 0));
+    return pollfd{events ? descriptor.number() : -1, events, 0};
+  };
+  std::array<pollfd, 3> waiting{
+      entry(client_.socket().descriptor(), !is_typing, client_.unsent() > 0),
+      entry(brain_.descriptor(), has_room, is_typing),
+      entry(stop_.descriptor(), true, false),
+  };
+  poll(waiting.data(), waiting.size(), has_more_ ? 0 : -1);
+  return waiting[2].revents == 0;
+}
+
+}  // namespace
+
+void relay(WebSocket client, const platform::Socket& brain, const platform::Wake& stop) {
+  if (!brain.set_blocking(false)) return;
+  Relay(client, brain, stop).run();
+  brain.shut_down();
+  client.finish({base::Instant::clock::now() + farewell_time, &stop});
+}
+
+}  // namespace gateway

@@ -1,0 +1,240 @@
+#include "peers/gateway/serve_visitor.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "base/sha256.h"
+#include "headless/mux/local_mux.h"
+#include "peers/gateway/catalog.h"
+#include "peers/gateway/image_desk.h"
+#include "peers/gateway/relay.h"
+#include "platform/os/random.h"
+#include "platform/web/websocket.h"
+
+namespace gateway {
+
+using base::ErrorKind;
+using base::Instant;
+using base::Result;
+using headless::gateway::ImageOffer;
+using platform::Patience;
+using platform::WebSocket;
+
+namespace {
+
+constexpr std::chrono::seconds greeting_time{10};
+constexpr std::chrono::seconds admission_time{180};
+constexpr size_t catalog_piece = 64 << 10;
+
+/// Ends the conversation; the client has heard why, or is gone.
+std::unexpected<base::Error> hang_up() {
+  return base::fail(ErrorKind::Other, "");
+}
+
+class Conversation {
+ public:
+  Conversation(House& house, Visitor& visitor, WebSocket socket)
+      : house_(house), visitor_(visitor), socket_(std::move(socket)) {}
+
+  // One for each protocol.
+  Result<> serve_link();
+  Result<> serve_places();
+  Result<> serve_image();
+
+ private:
+  Patience patience(std::chrono::seconds time = greeting_time) const {
+    return {Instant::clock::now() + time, &visitor_.news};
+  }
+  Result<json::Value> receive();
+  Result<> say(const json::Value& message);
+  Result<> refuse();
+
+  /// Is it a device with a key? From now on it can be cut off.
+  bool recognise(const std::string& key);
+  /// Gives the new device's key.
+  Result<std::string> admit(const std::string& token, const AskedDevice& device);
+  Result<Answer> await_answer(const AskedDevice& device);
+
+  Result<> send_catalog();
+  Result<> join(const std::string& instance, const json::Value& ready, const json::Value& missing);
+  Result<std::string> receive_image(const ImageOffer& offer);
+  const char* files() const { return house_.options.allows_files ? "read" : "none"; }
+
+  House& house_;
+  Visitor& visitor_;
+  WebSocket socket_;
+};
+
+Result<json::Value> Conversation::receive() {
+  return json::parse(TRY(socket_.receive(patience())).bytes);
+}
+
+Result<> Conversation::say(const json::Value& message) {
+  return socket_.send(WebSocket::Text, json::write(message), patience());
+}
+
+Result<> Conversation::refuse() {
+  TRY(say(json::Object{{"t", "refused"}}));
+  return hang_up();
+}
+
+// ---- Letting in ----
+
+bool Conversation::recognise(const std::string& key) {
+  std::lock_guard held(house_.lock);
+  auto device = house_.guests.find_device(key);
+  visitor_.device_id = device.value_or("");
+  return device.has_value();
+}
+
+Result<std::string> Conversation::admit(const std::string& token, const AskedDevice& device) {
+  std::unique_lock held(house_.lock);
+  auto invitation = house_.guests.find_invitation(token, Instant::clock::now());
+  held.unlock();
+  if (!invitation) TRY(refuse());
+  json::Object pending{{"t", "pending"}};
+  if (invitation == Invitation::Owner)
+    pending = {{"t", "owner_pending"}, {"nonce", TRY(platform::random_hex(32))}};
+  TRY(say(pending));
+  Answer answer = TRY(await_answer(device));
+  held.lock();
+  house_.guests.spend_invitation(token);
+  held.unlock();
+  if (answer == Answer::Refuse) TRY(refuse());
+  held.lock();
+  visitor_.device_id = device.id;
+  return house_.guests.issue_key(device);
+}
+
+Result<Answer> Conversation::await_answer(const AskedDevice& device) {
+  std::unique_lock held(house_.lock);
+  visitor_.asks = device;
+  held.unlock();
+  house_.changed.notify_all();
+  if (house_.options.on_ask) house_.options.on_ask(device);
+  // The client has nothing to say, but it may go.
+  (void)socket_.receive(patience(admission_time));
+  held.lock();
+  visitor_.asks.reset();
+  if (!visitor_.answer || visitor_.must_go) return hang_up();
+  visitor_.news.take();
+  return *visitor_.answer;
+}
+
+// ---- The three protocols ----
+
+Result<> Conversation::serve_link() {
+  json::Value hello = TRY(receive());
+  const std::string* token = hello.find_string("token");
+  const json::Value* asked = hello.find("device");
+  if (!token || !asked) return refuse();
+  auto device = TRY(json::from_value<AskedDevice>(*asked));
+  json::Object deck{{"t", "deck"}, {"rights", "full"}, {"files", files()}};
+  if (!recognise(*token)) deck.push_back({"token", TRY(admit(*token, device))});
+  TRY(say(deck));
+  return join(house_.options.instance, json::Object{{"t", "mux_ready"}},
+              json::Object{{"t", "error"}, {"code", "mux_unavailable"}});
+}
+
+Result<> Conversation::serve_places() {
+  json::Value request = TRY(receive());
+  const std::string* key = request.find_string("token");
+  if (!key || !recognise(*key)) return refuse();
+  const json::Value* route = request.find("route");
+  if (!route) return send_catalog();
+  auto instance = find_instance(house_.options, TRY(json::from_value<headless::Route>(*route)));
+  if (!instance) return say(json::Object{{"t", "stale"}});
+  return join(
+      *instance,
+      json::Object{{"t", "mux_ready"}, {"route", *route}, {"rights", "full"}, {"files", files()}},
+      json::Object{{"t", "unavailable"}});
+}
+
+Result<> Conversation::send_catalog() {
+  std::string text = json::to_text(make_catalog(house_.options));
+  TRY(say(json::Object{{"t", "catalog"}, {"bytes", text.size()}}));
+  for (size_t begin = 0; begin < text.size(); begin += catalog_piece) {
+    TRY(socket_.send(WebSocket::Binary, std::string_view(text).substr(begin, catalog_piece),
+                     patience()));
+  }
+  return say(json::Object{{"t", "complete"}});
+}
+
+Result<> Conversation::join(const std::string& instance, const json::Value& ready,
+                            const json::Value& missing) {
+  auto brain = headless::connect_local_mux(instance);
+  if (!brain) return say(missing);
+  TRY(say(ready));
+  relay(std::move(socket_), brain->socket, visitor_.news);
+  return {};
+}
+
+Result<> Conversation::serve_image() {
+  auto offer = TRY(json::from_value<ImageOffer>(TRY(receive())));
+  if (!recognise(offer.token)) return refuse();
+  std::unique_lock held(house_.lock);
+  bool is_granted = std::ranges::any_of(house_.visitors, [&](const auto& other) {
+    return other->device_id == visitor_.device_id && other->image_grant == offer.binding;
+  });
+  held.unlock();
+  if (!is_granted || offer.length > largest_image) return refuse();
+  if (offer.length == 0) return say(json::Object{{"t", "available"}});
+
+  TRY(say(json::Object{{"t", "allowed"}, {"attempt", offer.attempt}}));
+  std::string png = TRY(receive_image(offer));
+  auto size = png_size(png);
+  auto id = store_image(png);
+  if (!size || !id) return refuse();
+  return say(json::Object{{"t", "ready"},
+                          {"attempt", offer.attempt},
+                          {"id", *id},
+                          {"pixels", json::Array{size->width, size->height}},
+                          {"size", png.size()}});
+}
+
+Result<std::string> Conversation::receive_image(const ImageOffer& offer) {
+  std::string png;
+  while (png.size() < offer.length) png += TRY(socket_.receive(patience())).bytes;
+  if (png.size() > offer.length || base::sha256_hex(png) != offer.digest) TRY(refuse());
+  return png;
+}
+
+// ---- From the first byte ----
+
+Result<> talk(House& house, Visitor& visitor, platform::Socket socket) {
+  const Patience patience{Instant::clock::now() + greeting_time, &visitor.news};
+  auto stream = TRY(platform::TlsStream::accept(std::move(socket), house.identity, patience));
+  platform::UpgradeOffer offer = TRY(receive_upgrade(std::move(stream), patience));
+
+  using Serve = Result<> (Conversation::*)();
+  constexpr std::pair<std::string_view, Serve> protocols[] = {
+      {"ondrel.corvel.headless.v1", &Conversation::serve_link},
+      {"ondrel.corvel.headless.v2", &Conversation::serve_places},
+      {"ondrel.corvel.image.v1", &Conversation::serve_image},
+  };
+  std::string protocol(offer.fields.only("Sec-WebSocket-Protocol").value_or(""));
+  const auto* chosen =
+      std::ranges::find(protocols, protocol, &std::pair<std::string_view, Serve>::first);
+  if (chosen == std::end(protocols)) {
+    std::move(offer).refuse("400 Bad Request", patience);
+    return hang_up();
+  }
+  platform::HttpFields answer{{"Sec-WebSocket-Protocol", protocol}};
+  if (offer.fields.only("x-ondrel-corvel-image") == "1") {
+    std::string grant = TRY(platform::random_hex(16));
+    answer.emplace_back("x-ondrel-corvel-image", grant);
+    std::lock_guard held(house.lock);
+    visitor.image_grant = std::move(grant);
+  }
+  Conversation conversation(house, visitor, TRY(std::move(offer).accept(answer, patience)));
+  return (conversation.*chosen->second)();
+}
+
+}  // namespace
+
+void serve_visitor(House& house, Visitor& visitor, platform::Socket socket) {
+  (void)talk(house, visitor, std::move(socket));  // the client has heard what it may know
+}
+
+}  // namespace gateway

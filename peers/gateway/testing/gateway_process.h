@@ -1,0 +1,36 @@
+// The gateway as a process of its own: one that can be killed, or stop without a word. It has one
+// device that it knows.
+//
+//   GatewayProcess gateway(folder, "main");
+//   auto link = gateway.device().link();
+//   gateway.pause();
+//   gateway.start();    // in place of the old one, which is killed
+#pragma once
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "peers/gateway/testing/test_device.h"
+#include "platform/os/child.h"
+
+namespace gateway {
+
+class GatewayProcess {
+ public:
+  /// Leads to the brain with this name. Keeps its certificate and keys in the folder.
+  GatewayProcess(const std::string& folder, const std::string& instance);
+
+  const TestDevice& device() const { return device_; }
+
+  void start();
+  void kill() { child_.reset(); }
+  void pause();
+  void resume();
+
+ private:
+  TestDevice device_;
+  std::vector<std::string> arguments_;
+  std::optional<platform::Child> child_;
+};
+
+}  // namespace gateway

@@ -1,0 +1,31 @@
+// A brain with shells, served by a thread of its own. It lives below HOME, which a test sets to a
+// folder of its own before.
+#pragma once
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "peers/brain/brain.h"
+#include "peers/brain/shell.h"
+
+namespace gateway {
+
+class RunningBrain {
+ public:
+  explicit RunningBrain(const std::string& instance)
+      : brain_(brain::Brain::start(instance, brain::start_shells({"PS1=> ", "PATH=/usr/bin:/bin"}))
+                   .value()),
+        thread_([this] { brain_->run(); }) {}
+  ~RunningBrain() {
+    brain_->stop();
+    thread_.join();
+  }
+
+  brain::Brain* operator->() const { return brain_.get(); }
+
+ private:
+  std::unique_ptr<brain::Brain> brain_;
+  std::thread thread_;
+};
+
+}  // namespace gateway

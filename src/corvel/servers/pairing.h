@@ -1,0 +1,45 @@
+// A gateway server from its invitation to the day it is forgotten.
+//
+//   PairedServer paired = TRY(begin_pairing(config_dir, invitation));
+//   ... the gateway lets the client in and issues a key ...
+//   TRY(confirm_issued_key(config_dir, paired.server, key));    // now it is in the list
+//   FolderWatcher watcher = TRY(watch_server_list(config_dir, paired.server, guard));
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "corvel/profile/folder_watcher.h"
+#include "corvel/servers/access_guard.h"
+#include "corvel/servers/server_list.h"
+#include "headless/records/invitation.h"
+
+namespace corvel {
+
+struct PairedServer {
+  Server server;
+  /// What the gateway knows this client by: its key, or at first the invitation's token.
+  std::string secret;
+  /// On an address of this machine, paired by the private helper.
+  bool is_local = false;
+};
+
+/// A server of the list, with its key. Needs no lock.
+base::Result<PairedServer> read_paired_server(const std::string& config_dir,
+                                              std::string_view server_id);
+
+/// Gives the server an id. It isn't in the list yet.
+base::Result<PairedServer> begin_pairing(const std::string& config_dir,
+                                         const headless::PairingInvitation& invitation);
+/// Keeps the key that the gateway has issued. Waits up to 10 s for others who write.
+base::Result<> confirm_issued_key(const std::string& config_dir, const Server& server,
+                                  std::string_view key);
+
+/// Revokes the guard once the list has no longer exactly this server. For one that was confirmed.
+base::Result<FolderWatcher> watch_server_list(const std::string& config_dir, const Server& server,
+                                              std::shared_ptr<AccessGuard> guard);
+
+/// With its key, its name, its paused tabs and its remembered terminals. Its connections end.
+base::Result<> forget_server_record(const std::string& config_dir, std::string_view server_id);
+
+}  // namespace corvel

@@ -1,0 +1,56 @@
+#include "corvel/ssh/testing/ssh_server.h"
+
+#include <array>
+
+namespace corvel {
+
+using base::Result;
+
+namespace {
+
+Result<std::string> read_line(const platform::Pipe& pipe) {
+  std::string line;
+  std::array<char, 1> next;
+  while (TRY(pipe.read(next)) > 0) {
+    if (next[0] == '\n') return line;
+    line += next[0];
+  }
+  return base::fail(base::ErrorKind::NotConnected,
+                    "there is no SSH server here: see its script's complaint");
+}
+
+/// The value of a line "NAME VALUE".
+Result<std::string> read_value(const platform::Pipe& pipe) {
+  std::string line = TRY(read_line(pipe));
+  return line.substr(line.find(' ') + 1);
+}
+
+}  // namespace
+
+HostKey nobodys_host_key() {
+  constexpr std::string_view key =
+      "AAAAC3NzaC1lZDI1NTE5AAAAIFAvxq2BwLnj6EGLzhcxOt8B3uOjlRkTVUCX0mnXwOju";
+  return normalize_host_key("ssh-ed25519", key).value();
+}
+
+SshServer::~SshServer() {
+  if (!script_) return;
+  script_->input.reset();  // tells the script to clean up
+  (void)script_->wait();
+}
+
+Result<SshServer> SshServer::start() {
+  using enum platform::Stream;
+  SshServer server(TRY(platform::start_child(
+      {.program = SSH_SERVER, .input = Pipe, .output = Pipe, .error = Inherited})));
+  const platform::Pipe& script = *server.script_->output;
+  uint16_t port = TRY(parse_ssh_port(TRY(read_value(script))));
+  std::string key = TRY(read_value(script));
+  size_t blank = key.find(' ');
+  server.key = TRY(normalize_host_key(key.substr(0, blank), key.substr(blank + 1)));
+  server.target = {
+      .host = "127.0.0.1", .port = port, .login = "deck", .identity = TRY(read_value(script))};
+  return server;
+}
+
+}  // namespace corvel

@@ -1,0 +1,36 @@
+// Debian's own SSH server in front of this machine, for one test. `peers/gateway/ssh_server` tells
+// how it lives.
+//
+//   auto server = SshServer::start();
+//   if (!server) GTEST_SKIP() << server.error().text;
+#pragma once
+#include <memory>
+
+#include "corvel/ssh/client.h"
+#include "platform/os/child.h"
+
+namespace corvel {
+
+/// A key that no server has.
+HostKey nobodys_host_key();
+
+/// Ends with the object, and everything that was started over it too.
+class SshServer {
+ public:
+  /// The error is why there can be none here.
+  static base::Result<SshServer> start();
+  SshServer(SshServer&&) = default;
+  ~SshServer();
+
+  /// "deck" logs in with the right key.
+  SshTarget target;
+  HostKey key;
+
+ private:
+  explicit SshServer(platform::Child script)
+      : script_(std::make_unique<platform::Child>(std::move(script))) {}
+
+  std::unique_ptr<platform::Child> script_;
+};
+
+}  // namespace corvel
