@@ -65,12 +65,12 @@ platform::Child start_brain(const std::string& instance, const std::string& fold
   chmod(shell.c_str(), 0755);
   setenv("SHELL", shell.c_str(), 1);
   platform::Child brain = start("brain", {"--instance", instance});
-  base::Result<corvel::LocalAttach> attach = base::fail(base::ErrorKind::Other, "");
+  base::Result<corvel::NamedSession> attach = base::fail(base::ErrorKind::Other, "");
   for (int tries = 0; !attach && tries < 500; ++tries) {
     std::this_thread::sleep_for(20ms);
     attach = corvel::connect_existing_mux(headless::LocalMux{instance}, {}, [] { return false; });
   }
-  corvel::LocalAttach brain_session = checked(std::move(attach));
+  corvel::NamedSession brain_session = checked(std::move(attach));
   for (uint32_t color : colors) {
     checked(brain_session.session.view->create_terminal({}));
     while (!std::filesystem::exists(fmt::format("{}-{:x}", shell, color)))

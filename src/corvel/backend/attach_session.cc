@@ -3,17 +3,13 @@
 #include <memory>
 #include <utility>
 
-#include "corvel/backend/session_worker.h"
-
 namespace corvel {
 
-std::optional<WorkerEvent::Failed> attach_local_session(WorkerState& state,
-                                                        const base::Sender<WorkerEvent>& events,
-                                                        LocalAttach attach,
-                                                        std::optional<ResumeBinding>* binding) {
+std::optional<SessionEnd> run_attached_session(WorkerState& state,
+                                               const base::Sender<WorkerEvent>& events,
+                                               NamedSession attach, AttachTerms terms) {
   BrainHandle brain = attach.session.view->brain();
-  if (!state.guard.attach_connection(brain->connection, FileAccess::Allowed))
-    return WorkerEvent::Failed{"Подключение отменено"};
+  if (!state.guard.attach_connection(brain->connection, terms.files)) return {};
 
   auto [commands, command_receiver] = base::channel<FarCommand>(base::unbounded);
   auto [session_events, event_receiver] = base::channel<SessionEvent>(base::unbounded);
@@ -24,6 +20,7 @@ std::optional<WorkerEvent::Failed> attach_local_session(WorkerState& state,
     state.guard.close_connection();
     return {};
   }
+  if (terms.announced) terms.announced();
 
   auto bell = std::make_shared<SessionBell>();
   state.guard.set_revoke_hook([bell] { bell->ring(); });
@@ -32,13 +29,25 @@ std::optional<WorkerEvent::Failed> attach_local_session(WorkerState& state,
                                        .events = std::move(session_events),
                                        .cancelled = [&state] { return state.is_cancelled(); },
                                        .bell = bell,
-                                       .binding = binding ? *binding : std::nullopt});
-  if (binding && !end.binding_unused) binding->reset();
+                                       .binding = std::move(terms.binding),
+                                       .carried = std::move(terms.carried)});
   state.guard.clear_revoke_hook();
   state.guard.close_connection();
-  bool ended_well = state.is_cancelled() || !(end.lost || end.binding_unused);
+  return end;
+}
+
+std::optional<WorkerEvent::Failed> attach_local_session(WorkerState& state,
+                                                        const base::Sender<WorkerEvent>& events,
+                                                        NamedSession attach,
+                                                        std::optional<ResumeBinding>* binding) {
+  AttachTerms terms{.files = FileAccess::Allowed, .binding = binding ? *binding : std::nullopt};
+  auto end = run_attached_session(state, events, std::move(attach), std::move(terms));
+  if (!end && state.is_cancelled()) return WorkerEvent::Failed{"Подключение отменено"};
+  if (!end) return {};
+  if (binding && !end->binding_unused) binding->reset();
+  bool ended_well = state.is_cancelled() || !(end->lost || end->binding_unused);
   if (ended_well) return {};
-  return WorkerEvent::Failed{"Связь с локальным mux потеряна", std::move(end.commands)};
+  return WorkerEvent::Failed{"Связь с локальным mux потеряна", std::move(end->commands)};
 }
 
 }  // namespace corvel

@@ -1,17 +1,18 @@
-// The common end of every way to a brain of this machine: hands the session to the window, and
-// runs it.
+// The common end of every way to a brain: hands the session to the window, and runs it.
 #pragma once
+#include <functional>
 #include <optional>
 #include <string>
 
 #include "corvel/backend/open_session.h"
 #include "corvel/backend/resume_binding.h"
+#include "corvel/backend/session_worker.h"
 #include "corvel/backend/worker_handle.h"
 
 namespace corvel {
 
 /// A session that was opened, with the names of its connection.
-struct LocalAttach {
+struct NamedSession {
   OpenedSession session;
   /// For the user, unless they gave it another name.
   std::string label;
@@ -19,11 +20,24 @@ struct LocalAttach {
   std::string name;
 };
 
-/// Returns when the session is over, with what the window must hear if it ended badly. With a
-/// binding it begins with that terminal or not at all: the binding is taken as soon as a window
-/// can show the terminal.
+struct AttachTerms {
+  FileAccess files = FileAccess::Refused;
+  /// See SessionStart for both.
+  std::optional<ResumeBinding> binding;
+  FarSession::Carried carried;
+  /// Called as soon as the window has the session.
+  std::function<void()> announced;
+};
+/// Returns when the session is over. None where nobody wanted it in the first place.
+std::optional<SessionEnd> run_attached_session(WorkerState& state,
+                                               const base::Sender<WorkerEvent>& events,
+                                               NamedSession attach, AttachTerms terms);
+
+/// The same for a brain of this machine. Gives what the window must hear if the session ended
+/// badly. With a binding it begins with that terminal or not at all: the binding is taken as soon
+/// as a window can show the terminal.
 std::optional<WorkerEvent::Failed> attach_local_session(
-    WorkerState& state, const base::Sender<WorkerEvent>& events, LocalAttach attach,
+    WorkerState& state, const base::Sender<WorkerEvent>& events, NamedSession attach,
     std::optional<ResumeBinding>* binding = nullptr);
 
 }  // namespace corvel

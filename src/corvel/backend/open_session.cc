@@ -29,8 +29,9 @@ Result<GreetedBrain> greet_brain(std::shared_ptr<headless::MuxTransport> transpo
 
 namespace {
 
-Result<> check_instance(const GreetedBrain& brain, const std::string& wanted) {
-  std::string requested = wanted.empty() ? TRY(headless::mux_instance_name()) : wanted;
+Result<> check_instance(const GreetedBrain& brain, const std::optional<std::string>& wanted) {
+  if (!wanted) return {};
+  std::string requested = wanted->empty() ? TRY(headless::mux_instance_name()) : *wanted;
   if (brain.instance() == requested) return {};
   return base::fail(base::ErrorKind::Other,
                     fmt::format("The requested mux instance is {}, but the target answered as {}.",

@@ -1,6 +1,7 @@
 // The way from an open byte pipe to a session that a worker can run.
 #pragma once
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -31,8 +32,8 @@ struct OpenedSession {
 
 struct SessionRequest {
   headless::TerminalTarget target;
-  /// The instance that must answer; empty for the default one.
-  std::string instance;
+  /// The instance that must answer, empty for the default one; none where any will do.
+  std::optional<std::string> instance = std::string();
   /// Where it is kept what the user has seen; empty keeps nothing.
   std::string config_dir;
   /// Typed input of the connection before this one, if there was any.

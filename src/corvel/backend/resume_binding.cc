@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/sha256.h"
 #include "corvel/servers/pool_file.h"
 #include "corvel/servers/source.h"
 #include "headless/mux/local_mux.h"
@@ -32,6 +31,12 @@ bool is_well_formed(const ResumeBinding& binding) {
          is_terminal_identity(binding.boot);
 }
 
+std::optional<base::Sha256> server_digest(const FarTarget& target) {
+  if (const auto* route = std::get_if<SshRoute>(&target.server))
+    return route_identity_digest(*route);
+  return base::sha256(server_binding_json(std::get<headless::Server>(target.server)));
+}
+
 std::optional<ResumeBinding> resolve_resume_binding(const WorkerHandle& worker,
                                                     const std::optional<SourceKind>& source,
                                                     bool pinned, const ConnectedBrain& brain,
@@ -44,12 +49,10 @@ std::optional<ResumeBinding> resolve_resume_binding(const WorkerHandle& worker,
                         .uuid = hello.instance_uuid,
                         .boot = hello.boot_id,
                         .pane = pane_id};
-  if (auto target = worker.target()) {
-    binding.binding = base::sha256(server_binding_json(target->server));
-  } else if (!is_local(binding.source)) {
-    return {};
-  }
-  return binding;
+  if (auto target = worker.target()) binding.binding = server_digest(*target);
+  if (const headless::Route* place = worker.place()) binding.revision = place->revision;
+  bool knows_server = binding.binding.has_value() != is_local(binding.source);
+  return knows_server ? std::optional(std::move(binding)) : std::nullopt;
 }
 
 bool matches_entry(const ResumeBinding& remembered, const ResumeBinding& opened,

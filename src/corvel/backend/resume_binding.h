@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/sha256.h"
 #include "corvel/backend/connected_brain.h"
 #include "corvel/backend/worker_handle.h"
 #include "headless/records/last_active.h"
@@ -15,6 +16,9 @@ namespace corvel {
 using ResumeBinding = headless::ExactTerminal;
 
 bool is_well_formed(const ResumeBinding& binding);
+
+/// What a binding knows the server by. None where it can't be told.
+std::optional<base::Sha256> server_digest(const FarTarget& target);
 
 /// What to remember of a pane that a worker's connection shows. `source` is none where the
 /// window has no name for the connection; `pinned`: the pool keeps it. None when the terminal

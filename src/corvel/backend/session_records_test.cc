@@ -153,5 +153,25 @@ TEST(SourceCaption, TheUsersNameWins) {
   EXPECT_EQ(source_caption({.attached = "local"}), "Локально");
 }
 
+TEST(SourceCaption, AListSaysHowEachConnectionIsDoing) {
+  EXPECT_EQ(pool_entry_caption({}), "○ не подключён");
+  EXPECT_EQ(pool_entry_caption({SourceState::Connecting{}}), "… подключение");
+  for (const auto& [panes, text] : std::map<size_t, std::string>{{0, "панелей"},
+                                                                 {1, "панель"},
+                                                                 {2, "панели"},
+                                                                 {5, "панелей"},
+                                                                 {11, "панелей"},
+                                                                 {14, "панелей"},
+                                                                 {21, "панель"},
+                                                                 {22, "панели"},
+                                                                 {111, "панелей"},
+                                                                 {112, "панелей"}})
+    EXPECT_EQ(pool_entry_caption({SourceState::Attached{panes}}),
+              fmt::format("● {} {}", panes, text));
+  EXPECT_EQ(pool_entry_caption({SourceState::Failed{"Не запущен"}}), "○ Не запущен");
+  EXPECT_EQ(pool_entry_caption({SourceState::Failed{" no route\n"}}), "× no route");
+  EXPECT_EQ(pool_entry_caption({SourceState::Failed{"  "}}), "× оффлайн");
+}
+
 }  // namespace
 }  // namespace corvel

@@ -11,9 +11,13 @@
 namespace corvel {
 
 struct WorkerEvent {
-  /// Something to read while the user waits.
+  /// Something to read while the user waits. Where a session ran, its connection is lost, and the
+  /// worker is about to look for another one.
   struct Status {
     std::string text;
+    /// What the window has asked of the lost connection and nobody has carried out. Keys among it
+    /// still belong to their pane, which comes back with the next connection.
+    base::Receiver<FarCommand> commands = {};
   };
   /// The connection is open and its session runs. A connection that was lost and found
   /// again comes with new channels: nobody reads the old ones any more.
@@ -31,8 +35,7 @@ struct WorkerEvent {
   /// The worker has given up, for this reason, and is gone.
   struct Failed {
     std::string text;
-    /// What the window has asked for and nobody has carried out. Keys among it still belong to
-    /// their pane, if the next connection leads there.
+    /// As above, if somebody finds another connection there.
     base::Receiver<FarCommand> commands = {};
   };
 

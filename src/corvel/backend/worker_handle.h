@@ -11,25 +11,24 @@
 #include <memory>
 #include <string>
 #include <utility>
+#include <variant>
 
 #include "base/channel.h"
 #include "corvel/backend/worker_event.h"
 #include "corvel/backend/write_once.h"
 #include "corvel/servers/access_guard.h"
+#include "corvel/servers/ssh_route.h"
+#include "headless/records/place.h"
 #include "headless/records/servers.h"
 
 namespace corvel {
 
-/// Where a connection to another machine leads.
+/// The server that a connection to another machine leads to or goes through, as it was when the
+/// connection was opened.
 struct FarTarget {
-  /// A paired gateway server, as it was when the connection was opened.
-  headless::Server server;
+  /// Its gateway is reached directly, or over SSH.
+  std::variant<headless::Server, SshRoute> server;
   std::string config_dir;
-};
-/// The machine of a fleet that a connection leads to.
-struct FarPlace {
-  std::string key;
-  uint64_t number = 0;  // 0: not known
 };
 
 /// What a worker and its window share. Any thread may use it.
@@ -40,7 +39,8 @@ struct WorkerState {
   std::atomic<bool> keep_reconnecting = false;
   /// Neither is there for a brain of this machine.
   WriteOnce<std::shared_ptr<const FarTarget>> target;
-  WriteOnce<FarPlace> place;
+  /// The machine behind the server, where the connection leads on to one.
+  WriteOnce<headless::Route> place;
 
   bool is_cancelled() const { return guard.is_revoked(); }
 };
@@ -76,6 +76,8 @@ class WorkerHandle {
     const auto* target = state_->target.get();
     return target ? *target : nullptr;
   }
+  /// Null where the connection ends at the server itself, and until the worker knows it.
+  const headless::Route* place() const { return state_->place.get(); }
 
  private:
   std::shared_ptr<WorkerState> state_;

@@ -46,8 +46,8 @@ SessionRequest request_for(std::string instance, std::string config_dir) {
           .config_dir = std::move(config_dir)};
 }
 
-LocalAttach name_session(OpenedSession session, const SourceKind& source,
-                         const std::string& instance) {
+NamedSession name_session(OpenedSession session, const SourceKind& source,
+                          const std::string& instance) {
   return {std::move(session), source_display_label(source), "wss:local:" + instance};
 }
 
@@ -59,18 +59,18 @@ void report(const WorkerState& state, const base::Sender<WorkerEvent>& events,
 
 // ---- On the worker's own thread ----
 
-Result<LocalAttach> connect_local(const std::string& instance, const std::string& config_dir,
-                                  AccessGuard& guard) {
+Result<NamedSession> connect_local(const std::string& instance, const std::string& config_dir,
+                                   AccessGuard& guard) {
   LocalPipe pipe = TRY(connect_pipe(instance));
   // A brain that keeps silent is given up as soon as nobody wants it.
   guard.set_revoke_hook([transport = pipe.transport] { transport->close(); });
-  auto connect = [&]() -> Result<LocalAttach> {
+  auto connect = [&]() -> Result<NamedSession> {
     GreetedBrain brain = TRY(greet_brain(pipe.transport, pipe.instance));
     OpenedSession session =
         TRY(open_local_session(std::move(brain), request_for(pipe.instance, config_dir)));
     return name_session(std::move(session), LocalMux{instance}, pipe.instance);
   };
-  Result<LocalAttach> connected = connect();
+  Result<NamedSession> connected = connect();
   guard.clear_revoke_hook();
   return connected;
 }
@@ -128,9 +128,9 @@ Result<std::string> instance_of(const SourceKind& source) {
 
 }  // namespace
 
-Result<LocalAttach> connect_existing_mux(const SourceKind& source, const std::string& config_dir,
-                                         const CancelProbe& cancelled,
-                                         std::shared_ptr<headless::ResendStore> resend) {
+Result<NamedSession> connect_existing_mux(const SourceKind& source, const std::string& config_dir,
+                                          const CancelProbe& cancelled,
+                                          std::shared_ptr<headless::ResendStore> resend) {
   if (cancelled()) return refuse(cancelled_text);
   std::string instance = TRY(instance_of(source));
   GreetedBrain brain = TRY(run_existing_io<GreetedBrain>(

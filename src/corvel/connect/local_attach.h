@@ -24,9 +24,9 @@ WorkerHandle spawn_existing_attach(headless::SourceKind source, std::string conf
 /// The connection alone. Returns within 20 ms of being cancelled, even if the brain is silent.
 /// Errors are texts for the user.
 /// `resend` is what the connection before left unconfirmed.
-base::Result<LocalAttach> connect_existing_mux(const headless::SourceKind& source,
-                                               const std::string& config_dir,
-                                               const CancelProbe& cancelled,
-                                               std::shared_ptr<headless::ResendStore> resend = {});
+base::Result<NamedSession> connect_existing_mux(const headless::SourceKind& source,
+                                                const std::string& config_dir,
+                                                const CancelProbe& cancelled,
+                                                std::shared_ptr<headless::ResendStore> resend = {});
 
 }  // namespace corvel

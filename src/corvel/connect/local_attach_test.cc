@@ -159,8 +159,8 @@ TEST(OpenWorker, LeadsToABrainOrSaysWhyNot) {
   };
   EXPECT_EQ(failure(LocalMux{"work"}), "status: Подключение к Локально (work)…");
   EXPECT_EQ(failure(LocalMux{"../etc"}), "Invalid Corvel server pool record.");
-  EXPECT_EQ(failure(headless::WslMux{"Debian", ""}),
-            "Этот клиент пока не умеет подключаться к «WSL Debian»");
+  EXPECT_EQ(failure(headless::WslMux{"Debian", ""}), "status: Проверка WSL Debian…");
+  EXPECT_EQ(failure(headless::FarSsh{"route"}), "No user configuration directory");
 }
 
 constexpr char not_restored[] =

@@ -9,7 +9,7 @@ namespace corvel {
 
 base::Result<FirstTerminal> open_first_terminal(const std::string& config_dir,
                                                 const std::string& instance) {
-  LocalAttach attach =
+  NamedSession attach =
       TRY(connect_existing_mux(headless::LocalMux{instance}, {}, [] { return false; }));
   SessionView& session = *attach.session.view;
   if (session.rows().empty()) TRY(session.create_terminal({}));

@@ -4,6 +4,8 @@
 #include <cstdlib>
 
 #include "corvel/launch/launch_client.h"
+#include "platform/os/child.h"
+#include "platform/os/program.h"
 #include "testing/temp_folder.h"
 #include "vantor/platform/fake/fake_platform.h"
 
@@ -72,6 +74,37 @@ TEST(Launch, WithoutAWindowTheClientEnds) {
   client.platform->open_window_error = "no display";
   EXPECT_EQ(client.launch(), "Corvel window: no display\n");
   EXPECT_TRUE(client.platform->quit_requested);
+}
+
+// ---- The program itself, where it opens no window ----
+
+TEST(Program, AnswersProgramsAndSaysWhichOneItIs) {
+  using enum platform::Stream;
+  testing::TempFolder home;
+  struct Case {
+    std::vector<std::string> arguments;
+    std::string output;
+    int code = 0;
+  };
+  const Case cases[] = {
+      {{"--version", "--private-local-corvel"}, "ondrel-corvel 0.5.57\n"},
+      {{"--private-local-corvel", "--version"}, "", 1},
+      {{"--private-local-corvel"}, "{\"t\":\"error\",\"stage\":\"request\"}\n", 1},
+  };
+  std::string own = platform::program_path().value();
+  for (const Case& c : cases) {
+    auto program =
+        platform::start_child(
+            {.program = own.replace(own.rfind('/') + 1, own.npos, "ondrel-corvel"),
+             .arguments = c.arguments,
+             .environment = {{"HOME", home.path()}, {"ONDREL_CORVEL_CONFIG", home.path()}},
+             .output = Pipe})
+            .value();
+    std::string output(100, '\0');
+    output.resize(program.output->read(output).value());
+    EXPECT_EQ(output, c.output);
+    EXPECT_EQ(program.wait(), c.code);
+  }
 }
 
 }  // namespace

@@ -8,7 +8,9 @@
 #include <memory>
 #include <string_view>
 
+#include "corvel/enroll/private_helper.h"
 #include "corvel/launch/launch_client.h"
+#include "corvel/profile/config_dir.h"
 #include "platform/os/environment.h"
 #include "platform/os/process_setup.h"
 #include "vantor/app/application.h"
@@ -38,6 +40,12 @@ int run_client() {
   return 0;
 }
 
+/// It talks to a program, which reads its answer and nothing else.
+int run_private_helper() {
+  base::Result<std::string> config_dir = corvel::resolve_config_dir();
+  return config_dir && corvel::run_private_local_helper(*config_dir) ? 0 : 1;
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -47,8 +55,9 @@ int main(int count, char** arguments) {
     std::puts("ondrel-corvel 0.5.57");
     return 0;
   }
-  if (mode == "--private-local-corvel") return 1;  // there is no such helper yet
-  int code = run_client();
+  bool is_helper = mode == "--private-local-corvel";
+  if (is_helper && count > 2) return 1;
+  int code = is_helper ? run_private_helper() : run_client();
   // Workers may still run. They must not meet what the end of a program destroys.
   std::fflush(nullptr);
   std::_Exit(code);

@@ -6,26 +6,14 @@
 #include <cmath>
 #include <limits>
 
+#include "base/russian_count.h"
+
 namespace corvel {
 
 using headless::Tone;
 
 static constexpr float usual_font_size = 14;
 static constexpr std::string_view no_glass = "Без стекла";
-
-// ---- Russian plurals: 1, 21 and 101 строка; 2, 23 строки; 5, 11, 12 строк ----
-
-static bool counts_as_one(uint64_t count) {
-  return count % 10 == 1 && count % 100 != 11;
-}
-
-static std::string_view lines_word(uint64_t count) {
-  if (counts_as_one(count)) return "строка";
-  bool is_few = count % 10 >= 2 && count % 10 <= 4 && (count % 100 < 12 || count % 100 > 14);
-  return is_few ? "строки" : "строк";
-}
-
-// ---- Texts ----
 
 std::string needs_you_text(const StatusFacts& facts, bool compact) {
   uint64_t fresh = facts.new_needs_you;
@@ -34,7 +22,7 @@ std::string needs_you_text(const StatusFacts& facts, bool compact) {
                       : fmt::format("! {} · +{}", facts.needs_you, fresh);
   if (fresh == 0) return fmt::format("NEEDS YOU {}", facts.needs_you);
   return fmt::format("NEEDS YOU {} · {} {}", facts.needs_you, fresh,
-                     counts_as_one(fresh) ? "новый" : "новых");
+                     base::counted_form(fresh, {"новый", "новых", "новых"}));
 }
 
 static int zoom_percent(float font_size) {
@@ -55,7 +43,9 @@ StatusTexts StatusTexts::from_facts(const StatusFacts& facts) {
   if (facts.grid_cols != 0 && facts.grid_rows != 0)
     texts.grid = fmt::format("{}×{}", facts.grid_cols, facts.grid_rows);
   if (facts.scrollback != 0)
-    texts.scrollback = fmt::format("↑ {} {}", facts.scrollback, lines_word(facts.scrollback));
+    texts.scrollback =
+        fmt::format("↑ {} {}", facts.scrollback,
+                    base::counted_form(facts.scrollback, {"строка", "строки", "строк"}));
   if (!facts.directory.empty()) texts.directory = facts.directory;
   return texts;
 }

@@ -179,6 +179,7 @@ class Corvel {
   void apply(PaneSlot& slot, WorkerEvent::Status status, Window& window, Context& cx);
   void apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& window, Context& cx);
   void apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, Context& cx);
+  void keep_typed_too_late(const base::Receiver<FarCommand>& commands, Context& cx);
   void keep_for_return(WorkerEvent::Failed& failed, Context& cx);
   std::vector<InputItem> typed_too_late(const base::Receiver<FarCommand>& commands) const;
 

@@ -48,6 +48,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   slot.state = SlotState::Connecting{status.text};
   if (!connections_.is_current(slot)) return;
   if (memory_.is_awaiting()) return fail_resume(cx);
+  // The worker brings the terminal back by itself.
+  if (shown_) keep_typed_too_late(status.commands, cx);
   if (message_.is_waiting()) message_.wait(std::move(status.text));
   cx.notify();
 }
@@ -64,6 +66,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
     cx.notify();
   }
   if (!is_current) return;
+  if (request_.awaits_return()) request_.drop_old_input(cx.app().now());
   if (message_.is_waiting() && !memory_.is_awaiting()) message_.close();
   if (request_.awaits_new_terminal()) send({FarCommand::Attach{}}, cx);
   cx.notify();
@@ -90,11 +93,16 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window&, Context&
   }
 }
 
+/// It was typed before all that waits for the pane already.
+void Corvel::keep_typed_too_late(const base::Receiver<FarCommand>& commands, Context& cx) {
+  request_.begin_return(cx.app().now());
+  request_.put_first(typed_too_late(commands));
+  if (shown_->brain->resend->is_unconfirmed(shown_->row.pane_id)) request_.note_unconfirmed();
+}
+
 /// All that was typed waits for the pane, should the user go back to it.
 void Corvel::keep_for_return(WorkerEvent::Failed& failed, Context& cx) {
-  request_.begin_return(cx.app().now());
-  request_.put_first(typed_too_late(failed.commands));
-  if (shown_->brain->resend->is_unconfirmed(shown_->row.pane_id)) request_.note_unconfirmed();
+  keep_typed_too_late(failed.commands, cx);
   if (request_.awaits_return() && can_reconnect() && memory_.last()->pane == shown_->key()) return;
   failed.text = with_lost_input(std::move(failed.text));
   request_.clear();

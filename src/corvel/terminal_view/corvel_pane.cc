@@ -77,6 +77,9 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
 bool Corvel::accepts(const ActivePane& pane, std::optional<uint64_t> request) const {
   if (!pane.still_attached()) return false;
   if (!request && palette_.awaits(pane.key().pane)) return true;
+  // The terminal that was lost comes back on another connection.
+  if (!request && shown_ && shown_->key().pane == pane.key().pane && shown_->epoch < pane.epoch)
+    return true;
   if (!request && shown_) return shown_->glass == pane.glass && shown_->epoch == pane.epoch;
   if (memory_.is_awaiting())
     return !request && pane.glass->attached_stream() && memory_.is_awaited(pane);

@@ -61,6 +61,9 @@ void Corvel::gather_status(const Window& window, Context& cx) {
   status_.scrollback = shown_ ? static_cast<uint64_t>(shown_.screen().scrollback()) : 0;
   status_.palette_open = front() && front()->fills_window();
   status_.notice = notices_.shown();
+  // Where the terminal's connection is lost, its worker tells how the search for it goes.
+  const auto* lost = std::get_if<SlotState::Connecting>(&connections_.current().state);
+  if (shown_ && lost && !status_.notice) status_.notice = lost->status;
 
   status_.font_size = appearance_font_size(cx);
   status_.tone = appearance_tone(cx);

@@ -94,7 +94,7 @@ class ViewerTest : public testing::Test {
           viewer.follow_link(link, held, window, cx);
         }));
   }
-  std::string clipboard() { return platform->read_text_from_clipboard().value_or("none"); }
+  std::string clipboard() { return platform->read_text_from_clipboard().value().value_or("none"); }
 
   headless::ScriptedBrain scripted;
   std::shared_ptr<AccessGuard> guard = std::make_shared<AccessGuard>();

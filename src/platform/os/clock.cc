@@ -2,6 +2,8 @@
 
 #include <thread>
 
+#include "platform/os/wait.h"
+
 namespace platform {
 
 base::Instant Clock::now() const {
@@ -12,6 +14,11 @@ Clock::Time Clock::time() const {
 }
 void Clock::sleep(std::chrono::nanoseconds duration) const {
   std::this_thread::sleep_for(duration);
+}
+
+void Clock::sleep_unless(const Wake& woken, std::chrono::nanoseconds duration) const {
+  auto waited = wait_for(woken.descriptor(), Want::Read, base::Instant::clock::now() + duration);
+  if (!waited) sleep(duration);
 }
 
 const Clock& system_clock() {

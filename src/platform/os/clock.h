@@ -11,6 +11,8 @@
 
 namespace platform {
 
+class Wake;
+
 /// The system's clocks.
 class Clock {
  public:
@@ -24,6 +26,8 @@ class Clock {
   /// The date and time of day, which the user may set back.
   virtual Time time() const;
   virtual void sleep(std::chrono::nanoseconds duration) const;
+  /// The same, but no longer than until the flag is set. It stays set.
+  virtual void sleep_unless(const Wake& woken, std::chrono::nanoseconds duration) const;
 };
 
 const Clock& system_clock();
@@ -34,6 +38,9 @@ class ManualClock : public Clock {
   base::Instant now() const override { return base::Instant(passed()); }
   Time time() const override { return start + passed(); }
   void sleep(std::chrono::nanoseconds duration) const override { advance(duration); }
+  void sleep_unless(const Wake&, std::chrono::nanoseconds duration) const override {
+    advance(duration);
+  }
 
   void advance(std::chrono::nanoseconds duration) const { passed_ += duration.count(); }
 

@@ -75,9 +75,9 @@ static bool has_workers() {
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", gone)) {
     std::string name;
     std::getline(std::ifstream(thread.path() / "comm"), name);
-    // The clock of all panes lasts as long as the process.
-    bool is_mux = name.starts_with("ondrel-mux-") && !name.starts_with("ondrel-mux-gla");
-    if (is_mux || name.starts_with("corvel-")) return true;
+    // The clock of all panes and the pool last as long as the process.
+    if (name.starts_with("ondrel-mux-gla") || name.starts_with("corvel-pool")) continue;
+    if (name.starts_with("ondrel-mux-") || name.starts_with("corvel-")) return true;
   }
   return false;
 }

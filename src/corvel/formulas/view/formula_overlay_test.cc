@@ -70,7 +70,7 @@ TEST_F(FormulaOverlayTest, CopiesWhatIsSelected) {
   show("\\(x\\) is\r\n\\(y\\)");
   auto copied = [&] {
     shown.click({160, 50});
-    return shown.platform->read_text_from_clipboard().value_or("");
+    return shown.platform->read_text_from_clipboard().value().value_or("");
   };
   EXPECT_EQ(copied(), "\\(x\\) is\n\\(y\\)") << "all of it";
   shown.press({22, 30});
