@@ -6,9 +6,10 @@
 #include <cstdint>
 #include <limits>
 
+#include "corvel/chrome/glow.h"
+
 namespace corvel {
 
-using vantor::Background;
 using vantor::Bounds;
 using vantor::Hsla;
 using vantor::Rgba;
@@ -242,42 +243,9 @@ class GlassPainter {
 
 // ---- Plain bands ----
 
-/// The content's colour shines a little into the bands.
-void paint_glow(const Bounds& inner, const SheetInsets& insets, const Hsla& color,
-                vantor::Window& window) {
-  const float scale = window.scale_factor();
-  const float pixel = 1 / scale;
-  const float width = vantor::total_min(insets.side, snap(6, scale));
-  if (!(width >= pixel)) return;
-  const Hsla nothing = with_alpha(color, 0);
-  auto shine = [&](float x, float y, float height, float angle, const Hsla& tint) {
-    window.insert_quad(vantor::fill(
-        {{x, y}, {width, height}},
-        Background::linear_gradient(angle, {nothing, 0}, {tint, 1 - 0.5f / (width * scale)})));
-  };
-  auto shine_to_both_sides = [&](float y, float height, const Hsla& tint) {
-    shine(inner.left() - width, y, height, 90, tint);
-    shine(inner.right(), y, height, 270, tint);
-  };
-  shine_to_both_sides(inner.top(), inner.size.height, color);
-
-  auto paint_rows = [&](float inset, auto row_at) {
-    float reach = total_less(insets.side, inset) ? 2 : 6;
-    int rows = std::max(0, static_cast<int>(vantor::total_min(inset, reach) * scale));
-    for (int i = 0; i < rows; ++i) {
-      Hsla tint = color.scale_alpha(1 - static_cast<float>(i) / static_cast<float>(rows));
-      float y = row_at(static_cast<float>(i));
-      window.insert_quad(vantor::fill({{inner.left(), y}, {inner.size.width, pixel}}, tint));
-      shine_to_both_sides(y, pixel, tint);
-    }
-  };
-  paint_rows(insets.top, [&](float row) { return inner.top() - (row + 1) * pixel; });
-  paint_rows(insets.bottom, [&](float row) { return inner.bottom() + row * pixel; });
-}
-
+/// `glow` may be null.
 void paint_bands(const Bounds& bounds, const Bounds& inner, const SheetInsets& insets,
-                 const Material& material, const std::optional<GlassTint>& tint,
-                 vantor::Window& window) {
+                 const Material& material, const Glow* glow, vantor::Window& window) {
   const bool has_bar_above = total_less(insets.side, insets.top);
   const bool has_bar_below = total_less(insets.side, insets.bottom);
   auto paint = [&](vantor::Point near, vantor::Point far, float alpha_on_glass) {
@@ -295,9 +263,7 @@ void paint_bands(const Bounds& bounds, const Bounds& inner, const SheetInsets& i
   paint({inner.right(), inner.top()}, {bounds.right(), inner.bottom()}, side);
   if (material.solid) return;
 
-  auto* color = tint ? std::get_if<GlassTint::Color>(&tint->kind) : nullptr;
-  const bool glows = color && !material.glass && !inner.is_empty();
-  if (glows) paint_glow(inner, insets, color->color, window);
+  if (glow) glow->paint_lines(window);
 
   const float pixel = 1 / window.scale_factor();
   const auto [width, height] = bounds.size;
@@ -307,7 +273,7 @@ void paint_bands(const Bounds& bounds, const Bounds& inner, const SheetInsets& i
   if (insets.top >= 3 * pixel && insets.side >= 3 * pixel && width > pixel &&
       height >= insets.top + insets.side)
     paint_line(bounds.top(), material.sheen().scale_alpha(material.dark ? 0.35f : 0.75f));
-  if (glows) return;
+  if (glow) return;
   if (has_bar_above && insets.top > pixel)
     paint_line(bounds.top() + insets.top - pixel, material.divider());
   if (has_bar_below && height > insets.top + insets.bottom)
@@ -319,14 +285,21 @@ void paint_bands(const Bounds& bounds, const Bounds& inner, const SheetInsets& i
 void paint_glass_fill(const Bounds& bounds, const SheetInsets& insets, const Material& material,
                       const std::optional<GlassTint>& tint, vantor::Window& window) {
   const Bounds inner = inner_bounds(bounds, insets);
+  const bool is_framed = tint && !material.solid && !inner.is_empty();
+  std::optional<Glow> glow;
+  if (auto* color = tint ? std::get_if<GlassTint::Color>(&tint->kind) : nullptr;
+      color && is_framed && !material.glass)
+    glow.emplace(inner, insets, color->color, window.scale_factor());
+
   window.scene().push_layer();
-  if (!material.glass || material.solid || !tint || inner.is_empty()) {
-    paint_bands(bounds, inner, insets, material, tint, window);
-  } else {
+  if (is_framed && material.glass) {
     GlassPainter(bounds, inner, material, *tint, window)
         .paint(total_less(insets.side, insets.top), total_less(insets.side, insets.bottom));
+  } else {
+    paint_bands(bounds, inner, insets, material, glow ? &*glow : nullptr, window);
   }
   window.scene().pop_layer();
+  if (glow) glow->paint_corners(window);
 }
 
 }  // namespace corvel

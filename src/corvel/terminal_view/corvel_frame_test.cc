@@ -154,6 +154,16 @@ TEST_F(FrameOfTheWindow, CallsForTheUserAreSeenAndAnswered) {
   EXPECT_FALSE(sees("Других")) << "nobody asked that";
 }
 
+TEST_F(FrameOfTheWindow, ACallBehindTheTitlePanelIsNotSeenYet) {
+  click({6, 300});
+  worker.session.send({SessionEvent::PaneMetaChanged{{.stamp = 7}, {1, {"local", "u", "p1"}}}});
+  desk.settle();
+  EXPECT_EQ(worker.asked(), "");
+  desk.press("escape", platform::VK_ESCAPE);
+  desk.settle();
+  EXPECT_EQ(worker.asked(), "<seen 7>");
+}
+
 TEST_F(FrameOfTheWindow, FavouritesOfOthersArrive) {
   auto corvel = [&](auto ask) {
     return desk.app->update_root<Corvel>(desk.system->id, ask).value();

@@ -213,7 +213,8 @@ void Corvel::size_grid(Window& window, Context& cx) {
 // ---- After a frame ----
 
 bool Corvel::is_looked_at(const Window& window) const {
-  return window.is_active() && window.is_focused(focus_) && !front() && shown_.is_at_live_bottom();
+  return window.is_active() && window.is_focused(focus_) && !front() && !shelf_.is_shown() &&
+         shown_.is_at_live_bottom();
 }
 
 void Corvel::note_painted(bool answers_call, Window& window, Context& cx) {

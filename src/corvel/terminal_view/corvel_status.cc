@@ -38,11 +38,17 @@ vantor::AnyElement Corvel::render_status_bar(Window& window, Context& cx) {
       .child(bar);
 }
 
+/// None for an empty text. One that stays keeps its memory.
+static void set(std::optional<std::string>& text, std::string_view now) {
+  if (now.empty()) return text.reset();
+  if (!text) text.emplace();
+  *text = now;
+}
+
 void Corvel::gather_status(const Window& window, Context& cx) {
   const PaneSlot& slot = connections_.current();
   status_.source_caption = slot.label;
-  status_.given_name.reset();
-  if (slot.is_named) status_.given_name = slot.label;
+  set(status_.given_name, slot.is_named ? std::string_view(slot.label) : "");
   status_.is_local = is_local(slot.source);
   const PaneMeta calls = connections_.slots().count_calls();
   status_.needs_you = calls.waiting;
@@ -70,9 +76,7 @@ void Corvel::gather_status(const Window& window, Context& cx) {
   status_.grid_cols = metrics_.cols;
   status_.grid_rows = metrics_.rows;
   status_.width = window.viewport_size().width;
-  std::string_view no_glass = glass_reason(window.glass_status());
-  status_.glass_reason.reset();
-  if (!no_glass.empty()) status_.glass_reason = no_glass;
+  set(status_.glass_reason, glass_reason(window.glass_status()));
 }
 
 void Corvel::flash_notice(std::string text, Context& cx) {

@@ -270,22 +270,29 @@ base::Result<std::optional<AtlasTile>> Window::find_mask(const AtlasKey& key,
   return tile;
 }
 
-base::Result<> Window::paint_svg(const Bounds& bounds, const SharedText& path, const Hsla& color,
-                                 App& app) {
-  const Bounds device = bounds * scale_factor_;
-  const SvgKey key{path,
-                   {static_cast<int32_t>(std::ceil(device.size.width)),
-                    static_cast<int32_t>(std::ceil(device.size.height))}};
-  if (std::min(key.size.width, key.size.height) <= 0) return {};
-  std::optional<AtlasTile> tile = TRY(find_mask(key, [&] { return app.svg_renderer.render(key); }));
+base::Result<> Window::paint_mask(Point origin, const AtlasKey& key, const Hsla& color,
+                                  const SpriteAtlas::Build& build) {
+  std::optional<AtlasTile> tile = TRY(find_mask(key, build));
   if (!tile) return {};
+  // A whole pixel must survive being divided and multiplied.
+  constexpr Point nudge{1.0f / 32, 1.0f / 32};
   next_frame_->scene.insert_monochrome_sprite(
-      {.bounds = device_bounds(device.origin, {0, 0}, key.size),
+      {.bounds = device_bounds(origin * scale_factor_ + nudge, {0, 0}, tile->bounds.size),
        .content_mask = device_mask(),
        .color = color.scale_alpha(opacity_),
        .tile = *tile,
        .transformation = {}});
   return {};
+}
+
+base::Result<> Window::paint_svg(const Bounds& bounds, const SharedText& path, const Hsla& color,
+                                 App& app) {
+  const Size device = bounds.size * scale_factor_;
+  const SvgKey key{path,
+                   {static_cast<int32_t>(std::ceil(device.width)),
+                    static_cast<int32_t>(std::ceil(device.height))}};
+  if (std::min(key.size.width, key.size.height) <= 0) return {};
+  return paint_mask(bounds.origin, key, color, [&] { return app.svg_renderer.render(key); });
 }
 
 }  // namespace vantor

@@ -355,6 +355,9 @@ class Window final : public WindowBase {
   base::Result<std::optional<AtlasTile>> find_mask(const AtlasKey& key,
                                                    const SpriteAtlas::Build& build);
   uint64_t mask_epoch() const { return mask_epoch_; }
+  /// Such a mask in a colour. Its corner lies on the device pixel at `origin`.
+  base::Result<> paint_mask(Point origin, const AtlasKey& key, const Hsla& color,
+                            const SpriteAtlas::Build& build);
 
   // ---- For the elements layer ----
 

@@ -219,26 +219,15 @@ void draw(StatusIcon icon, Pen& pen) {
 
 void paint_status_icon(StatusIcon icon, const vantor::Hsla& color, Point origin,
                        vantor::Window& window) {
-  // No other masks are of this kind.
-  constexpr uint32_t kind = 'i';
+  constexpr uint32_t kind = 'i';  // no other masks are of it
   const float scale = window.scale_factor();
-  auto tile = window.find_mask(
-      vantor::MaskKey{.id = static_cast<uint64_t>(icon), .kind = kind, .scale = scale},
-      [&]() -> base::Result<std::optional<vantor::AtlasPicture>> {
-        Pen pen(scale);
-        draw(icon, pen);
-        return pen.take();
-      });
-  vantor::log_error_with_module(tile);
-  if (!tile || !*tile) return;
-  const vantor::DeviceSize size = (*tile)->bounds.size;
-  window.scene().insert_monochrome_sprite(
-      {.bounds = {{std::round(origin.x * scale), std::round(origin.y * scale)},
-                  {static_cast<float>(size.width), static_cast<float>(size.height)}},
-       .content_mask = window.content_mask() * scale,
-       .color = color.scale_alpha(window.opacity()),
-       .tile = **tile,
-       .transformation = {}});
+  auto build = [&]() -> base::Result<std::optional<vantor::AtlasPicture>> {
+    Pen pen(scale);
+    draw(icon, pen);
+    return pen.take();
+  };
+  const vantor::MaskKey key{.id = static_cast<uint64_t>(icon), .kind = kind, .scale = scale};
+  vantor::log_error_with_module(window.paint_mask(origin, key, color, build));
 }
 
 }  // namespace corvel
