@@ -106,6 +106,7 @@ class Starter {
   std::map<std::string, std::string> environment_for(const std::string& shell) const {
     return {{"HOME", folder_},
             {"XDG_CONFIG_HOME", folder_ + "/config"},
+            {"ONDREL_CORVEL_CONFIG", folder_ + "/config/ondrel-corvel"},
             {"XDG_RUNTIME_DIR", folder_},
             {"ONDREL_MUX_INSTANCE", "bench"},
             {"SHELL", shell}};

@@ -110,6 +110,25 @@ TEST_F(GlassFill, BlendsIntoTheContent) {
   EXPECT_NEAR(at(61, 11).color.alpha, 1, 0.01f);
 }
 
+TEST_F(GlassFill, TheContentGlowsIntoPlainBands) {
+  const Hsla red{0, 1, 0.5f, 1};
+  Frame frame{.insets = {12, 12, 20}, .tint = GlassTint{GlassTint::Color{red}}};
+  frame.material = {{.dark = true}};
+  for (float scale : {1.0f, 1.25f, 1.5f}) {
+    draw(frame, scale);
+    auto edge = [&](float inset) { return static_cast<int>(std::round(inset * scale)); };
+    const int left = edge(12), top = edge(12), bottom = height_ - edge(20), middle = edge(30);
+    for (Pixel* beside : {&at(left - 1, middle), &at(width_ - left, middle), &at(middle, top - 1),
+                          &at(middle, bottom)})
+      EXPECT_EQ(beside->color, red) << scale;
+    // Six pixels of the window far, and two where there is a bar.
+    EXPECT_EQ(at(left - edge(6) - 1, middle).color, frame.material.surface()) << scale;
+    EXPECT_EQ(at(middle, top - edge(6) - 1).color, frame.material.surface()) << scale;
+    EXPECT_EQ(at(middle, bottom + edge(2)).color, frame.material.surface()) << scale;
+    EXPECT_LT(at(left - edge(5), middle).color.alpha, 0.5f) << scale;
+  }
+}
+
 TEST_F(GlassFill, HasPlainBandsWhereNothingShinesThrough) {
   Frame frame{.insets = {12, 12, 20}};
   frame.material = {{.dark = true}};
