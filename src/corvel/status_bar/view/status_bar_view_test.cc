@@ -61,9 +61,10 @@ TEST(StatusBar, ShowsAChangeInTheSameFrameAndCarriesOutItsChips) {
   vantor::Point place;
   ASSERT_EQ(std::sscanf(scene.c_str() + line, "text %f,%f", &place.x, &place.y), 2);
   shown.click(place + vantor::Point{3, -3});
-  shown.click({20, 18});  // where one is: there are no settings to open yet
+  shown.click({20, 18});  // where one is
   EXPECT_EQ(shown.update([](Host& host, auto&) { return host.clicks; }),
-            std::to_string(static_cast<int>(StatusChipAction::ResetFontSize)));
+            std::to_string(static_cast<int>(StatusChipAction::ResetFontSize)) +
+                std::to_string(static_cast<int>(StatusChipAction::OpenSettings)));
 }
 
 }  // namespace
