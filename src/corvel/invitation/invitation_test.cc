@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 
-#include <qrcodegen/qrcodegen.hpp>
 #include <string>
 
 #include "corvel/invitation/error_text.h"
 #include "corvel/invitation/qr_invitation.h"
+#include "corvel/invitation/testing/qr_picture.h"
 #include "platform/image/image.h"
 #include "testing/temp_folder.h"
 
@@ -19,32 +19,6 @@ std::string invitation(char token) {
          R"(","fp":")" + fingerprint + R"("})";
 }
 
-struct Look {
-  int module = 4;  // pixels
-  int margin = 16;
-  bool is_inverted = false;
-  bool is_transparent = false;
-  /// Light lines between the modules.
-  bool has_gaps = false;
-};
-Pixels draw(const std::string& text, Look look = {}) {
-  auto code = qrcodegen::QrCode::encodeText(text.c_str(), qrcodegen::QrCode::Ecc::MEDIUM);
-  auto side = static_cast<uint32_t>(code.getSize() * look.module + 2 * look.margin);
-  Pixels pixels{side, side, {}};
-  for (int y = 0; y < static_cast<int>(side); ++y) {
-    for (int x = 0; x < static_cast<int>(side); ++x) {
-      int in_x = x - look.margin, in_y = y - look.margin;
-      bool is_dark =
-          in_x >= 0 && in_y >= 0 && code.getModule(in_x / look.module, in_y / look.module);
-      if (look.has_gaps && (in_x % look.module == 0 || in_y % look.module == 0)) is_dark = false;
-      uint8_t light = is_dark != look.is_inverted ? 0 : 255;
-      uint8_t alpha = look.is_transparent && !is_dark ? 0 : 255;
-      if (alpha == 0) light = 0;
-      pixels.rgba.insert(pixels.rgba.end(), {light, light, light, alpha});
-    }
-  }
-  return pixels;
-}
 Pixels beside(const Pixels& a, const Pixels& b) {
   Pixels both{a.width + b.width, a.height, {}};
   for (uint32_t y = 0; y < a.height; ++y) {
@@ -73,26 +47,26 @@ struct QrInvitation : testing::Test {
 TEST_F(QrInvitation, IsReadFromScreenshotsAndPhotos) {
   struct Case {
     const char* name;
-    Look look;
+    QrLook look;
   };
   const Case cases[] = {{"plain", {}},
                         {"small and without a margin", {.module = 2, .margin = 0}},
                         {"light on dark", {.is_inverted = true}},
                         {"on a transparent ground", {.is_transparent = true}},
                         {"modules that don't touch", {.module = 5, .has_gaps = true}}};
-  for (const Case& c : cases) EXPECT_EQ(read(draw(invitation('b'), c.look)), "b") << c.name;
+  for (const Case& c : cases) EXPECT_EQ(read(draw_qr(invitation('b'), c.look)), "b") << c.name;
 }
 
 TEST_F(QrInvitation, SaysWhatIsWrong) {
   const std::string no_picture =
       "Expected a single, valid PNG or JPEG image within the size limits.";
   const std::string too_large = "QR image exceeds 16 MiB, 8192 pixels per side or 16 megapixels.";
-  Pixels one = draw(invitation('b'));
-  EXPECT_EQ(read(beside(one, draw(invitation('c')))),
+  Pixels one = draw_qr(invitation('b'));
+  EXPECT_EQ(read(beside(one, draw_qr(invitation('c')))),
             "Multiple QR codes found. Crop the image to one invitation.");
   EXPECT_EQ(read(Pixels{50, 50, std::vector<uint8_t>(10'000, 255)}),
             "No readable QR code found. Try a closer crop with a little margin.");
-  EXPECT_EQ(read(draw("https://example.org")),
+  EXPECT_EQ(read(draw_qr("https://example.org")),
             "Expected a pairing invitation or a successful pair --json response.");
   EXPECT_EQ(read(Pixels{8193, 1, std::vector<uint8_t>(4 * 8193)}), too_large);
   EXPECT_EQ(read(std::string((16 << 20) + 1, 'x')), too_large);

@@ -13,8 +13,11 @@
 #include <optional>
 #include <thread>
 
+#include "corvel/invitation/testing/qr_picture.h"
+#include "peers/gateway/gateway.h"
 #include "platform/desktop/drag_drop.h"
 #include "platform/desktop/robot/drag_source.h"
+#include "platform/desktop/robot/portal.h"
 #include "platform/desktop/robot/robot.h"
 #include "platform/desktop/robot/screen_watch.h"
 #include "platform/image/image.h"
@@ -34,6 +37,8 @@ using platform::robot::ScreenWatch;
 // Colours that nothing else on the screen has.
 constexpr uint32_t prompt_color = 0xFF00FF;
 constexpr uint32_t mark_color = 0x00FF00;
+/// Of a button that most will want.
+constexpr uint32_t button_color = 0x1D5F72;
 
 bool wait_until(const std::function<bool()>& done, std::chrono::milliseconds at_most = 15s) {
   auto deadline = std::chrono::steady_clock::now() + at_most;
@@ -116,6 +121,15 @@ class ClientStory : public ::testing::Test {
   /// A key that follows what was typed too soon opens nothing.
   bool opens_new_shell() {
     return wait_until([&] {
+      press("Return");
+      return screen_.wait_for(prompt_color, 300ms).has_value();
+    });
+  }
+
+  /// From the list of a server's sessions, once it is there.
+  bool opens_new_session() {
+    return wait_until([&] {
+      press("Down");
       press("Return");
       return screen_.wait_for(prompt_color, 300ms).has_value();
     });
@@ -347,11 +361,40 @@ TEST_F(ClientStory, TheNextStartIsWhereThisOneEnded) {
     return place && place->x == left_at.x && place->y == left_at.y;
   }));
 
-  // A second window, which lies above the first, has no terminal until it is asked for one.
+  // A second window, which lies above the first, begins with the list of servers.
   second_ = start("ondrel-corvel");
   ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
   press("Return");
-  EXPECT_TRUE(sees(prompt_color));
+  EXPECT_TRUE(opens_new_session());
+}
+
+TEST_F(ClientStory, AServerInvitesWithAPicture) {
+  setenv("HOME", home_.path().c_str(), 1);  // where the gateway looks for the brain
+  auto gateway =
+      gateway::Gateway::start({.folder = home_ / "gateway", .instance = "story"}).value();
+  auto picture =
+      platform::encode_png(draw_qr(gateway->invite(gateway::Invitation::Shared).value())).value();
+  testing::write_file(home_ / "invitation.png", std::string(picture.begin(), picture.end()));
+  platform::robot::MessageBus bus;
+  setenv("DBUS_SESSION_BUS_ADDRESS", bus.address().c_str(), 1);
+  platform::robot::Portal dialogs(bus.address());
+  dialogs.uris = {"file://" + (home_ / "invitation.png")};
+
+  // Without a terminal to go back to, the client begins with its list.
+  std::filesystem::remove(home_ / "config/ondrel-corvel/far-v1/last-active-v1.json");
+  platform::robot::WindowManager manager;
+  client_ = start("ondrel-corvel");
+  auto has_button = [&] { return screen_.count(button_color) > 4000; };
+  ASSERT_TRUE(wait_until(has_button));
+  press("Tab");
+  press("Return");
+  ASSERT_TRUE(wait_until([&] { return !has_button(); })) << "the ways to add a server";
+  press("Down");
+  press("Return");
+  ASSERT_TRUE(wait_until(has_button)) << "the server to check";
+  press("Return");
+  ASSERT_TRUE(gateway->answer(gateway::Answer::Allow, 15s));
+  EXPECT_TRUE(opens_new_session());
 }
 
 TEST_F(ClientStory, AWindowLeftOnAMonitorThatIsGone) {

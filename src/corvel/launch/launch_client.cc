@@ -107,8 +107,8 @@ void launch_client(App& app, StartState state, LaunchOptions options) {
     return app.request_quit();
   }
   fill_main_window(*window,
-                   {.terminal = {std::move(config_dir), state.profile, std::move(state.remembered),
-                                 file_viewer(*window)},
+                   {.content = {std::move(config_dir), state.profile, std::move(state.remembered),
+                                file_viewer(*window)},
                     .saved = state.geometry,
                     .may_maximize = options.in_front},
                    app);

@@ -1,8 +1,11 @@
-// The content of the main window, from its start to its end. It has a terminal view in front, and
-// nothing behind it until there is a list of servers.
+// The content of the main window, from its start to its end: the list of servers, or a terminal
+// that was opened from it. It holds the way there and back.
 #pragma once
+#include <memory>
 #include <optional>
+#include <string>
 
+#include "corvel/server_list/view/servers_view.h"
 #include "corvel/terminal_view/corvel.h"
 #include "vantor/window/element.h"
 
@@ -12,13 +15,34 @@ class Door {
  public:
   using Context = vantor::EntityContext<Door>;
 
-  /// Opens a terminal view, in place of the one before.
-  void connect(Corvel::Start start, vantor::Window& window, Context& cx);
+  struct Start {
+    /// None where nothing can be kept.
+    std::optional<std::string> config_dir;
+    /// Null where this client may not keep what clients share.
+    std::shared_ptr<ProfileState> profile;
+    /// Opened at once. Without it the list is in front.
+    std::optional<RememberedTerminal> remembered;
+    /// Opens files that terminals name.
+    FileViewer open_file = {};
+  };
+  Door(Context& cx, vantor::Window& window, Start start);
 
   vantor::AnyElement render(vantor::Window& window, Context& cx);
 
  private:
+  /// Shows a terminal until the user leaves it.
+  void connect(std::optional<RememberedTerminal> remembered, ServerChoice server,
+               vantor::Window& window, Context& cx);
+  /// Back to the list, with what is to be said there.
+  void return_to_list(std::string notice, vantor::Window& window, Context& cx);
+
+  const std::optional<std::string> config_dir_;
+  const std::shared_ptr<ProfileState> profile_;
+  const FileViewer open_file_;
+  std::optional<vantor::Entity<ServersView>> list_;
   std::optional<vantor::Entity<Corvel>> opened_;
+  /// Waits for the user to leave it.
+  vantor::TaskHandle<void> return_;
 };
 
 }  // namespace corvel

@@ -63,15 +63,12 @@ void fill_main_window(vantor::WindowHandle<MainWindow> handle, MainWindowStart s
     platform::HWND native = placement::native_window(window);
     if (native) placement::restore(native, start.saved, start.may_maximize);
     // Only from here on: the window's way back is no move of the user's.
-    if (start.terminal.profile) {
+    if (start.content.profile) {
       view.placement = std::make_unique<placement::WindowPlacement>(
-          start.terminal.profile, native ? placement::capture(native, start.saved) : std::nullopt);
+          start.content.profile, native ? placement::capture(native, start.saved) : std::nullopt);
       follow_window(window, cx);
     }
-    view.content = app.create_entity<Door>();
-    view.content->update(app, [&](Door& door, vantor::EntityContext<Door>& cx) {
-      door.connect(std::move(start.terminal), window, cx);
-    });
+    view.content = app.create_entity<Door>(window, std::move(start.content));
     cx.notify();
   });
 }

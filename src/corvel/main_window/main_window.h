@@ -18,7 +18,7 @@ struct MainWindow {
 };
 
 struct MainWindowStart {
-  Corvel::Start terminal;
+  Door::Start content;
   /// Where the window was left.
   std::optional<placement::Snapshot> saved;
   bool may_maximize = true;

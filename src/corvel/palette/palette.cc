@@ -183,8 +183,9 @@ bool Palette::may_be_answered() const {
   if (const auto* open = request_.pending<PaletteRequest::Open>())
     return sessions_.find_pane(open->pane.pane_id) != nullptr;
   const auto* create = request_.pending<PaletteRequest::Create>();
-  return create &&
-         (sessions_.panes().empty() || create->instance_uuid == sessions_.panes()[0].instance_uuid);
+  // Without panes nobody knew which brain it was.
+  return create && (create->instance_uuid.empty() || sessions_.panes().empty() ||
+                    create->instance_uuid == sessions_.panes()[0].instance_uuid);
 }
 
 /// The list is here, and what was asked for before is over.

@@ -139,6 +139,12 @@ TEST(Palette, ANewSessionIsOneThatWasNotThere) {
   story.palette.show_list_error("no shell");
   EXPECT_EQ(story.message(), "! no shell");
   EXPECT_FALSE(story.palette.sessions().selected());
+
+  Story first("", {});
+  first.go_to("Новая сессия");
+  EXPECT_EQ(first.press(Button::Filter), "attach");
+  first.changes_to(work);
+  EXPECT_TRUE(first.palette.awaits(pane("p1"))) << "it is listed before it opens";
 }
 
 TEST(Palette, DetachingEndsWithoutAWordOrWithTheServersOwn) {

@@ -84,6 +84,14 @@ Result<> add_to_pool(std::string_view config_dir, PoolEntry entry) {
   return write_pool_file(config_dir, std::move(pool->entries));
 }
 
+Result<bool> toggle_pool_entry(std::string_view config_dir, const PoolEntry& entry) {
+  PoolConfig pool = TRY(read_pool_file(config_dir));
+  const bool is_new = !remove_exact_source(pool.entries, entry.source);
+  if (is_new) pool.entries.push_back(entry);
+  TRY(write_pool_file(config_dir, std::move(pool.entries)));
+  return is_new;
+}
+
 bool pool_contains_source(const std::vector<PoolEntry>& entries, const SourceKind& source) {
   return std::ranges::any_of(entries, has_source(source));
 }

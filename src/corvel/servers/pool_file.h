@@ -22,6 +22,9 @@ base::Result<PoolConfig> read_pool_file(std::string_view config_dir);
 base::Result<> write_pool_file(std::string_view config_dir, std::vector<PoolEntry> entries);
 /// Keeps what is there. A damaged file is moved to PATH.damaged first.
 base::Result<> add_to_pool(std::string_view config_dir, PoolEntry entry);
+/// Adds the source to the pool, or takes it out where it is there, and answers whether it is now.
+/// On an error nothing has changed.
+base::Result<bool> toggle_pool_entry(std::string_view config_dir, const PoolEntry& entry);
 
 bool pool_contains_source(const std::vector<PoolEntry>& entries, const SourceKind& source);
 /// Also removes the places of a fleet that the source leads to. True if any went.

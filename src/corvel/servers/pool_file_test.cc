@@ -85,6 +85,20 @@ TEST_F(PoolFile, ABadFileIsAnErrorAndMakesWayForANewEntry) {
   EXPECT_FALSE(add_to_pool(folder_.path(), local));
 }
 
+TEST_F(PoolFile, ASourceGoesInAndOutUnlessTheFileIsBad) {
+  const PoolEntry server{FarWss{"s"}, "s"};
+  ASSERT_TRUE(write_pool_file(folder_.path(), {{LocalMux{}, "Локально"}}));
+  EXPECT_EQ(toggle_pool_entry(folder_.path(), server), true);
+  EXPECT_EQ(read_pool_file(folder_.path())->entries.size(), 2u);
+  EXPECT_EQ(toggle_pool_entry(folder_.path(), server), false);
+  EXPECT_EQ(read_pool_file(folder_.path())->entries.size(), 1u);
+  EXPECT_FALSE(toggle_pool_entry(folder_.path(), {FarWss{""}, ""}));
+
+  write_file(path_, "{");
+  EXPECT_FALSE(toggle_pool_entry(folder_.path(), server));
+  EXPECT_EQ(read_file(path_), "{");
+}
+
 TEST(Pool, LosesASourceWithOrWithoutThePlacesBehindIt) {
   SourceKind server = FarWss{"s"};
   SourceKind place = FleetPlace{std::make_shared<SourceKind>(server), "p"};

@@ -42,11 +42,15 @@ Result<SshRoute> find_ssh_route(const std::string& config_dir, std::string_view 
   return SshRoute{std::move(entry), std::move(gateway)};
 }
 
+std::string ssh_target_destination(const profile::SshTarget& target) {
+  const bool is_ipv6 = target.host.contains(':');
+  return fmt::format("{}@{}{}{}:{}", target.login, is_ipv6 ? "[" : "", target.host,
+                     is_ipv6 ? "]" : "", target.port);
+}
+
 std::string format_ssh_destination(const Address& route) {
-  const auto& [host, port, login, identity, agent] = route.target;
-  bool is_ipv6 = host.contains(':');
-  return fmt::format("{}@{}{}{}:{} · {}:{}", login, is_ipv6 ? "[" : "", host, is_ipv6 ? "]" : "",
-                     port, route.instance, route.port);
+  return fmt::format("{} · {}:{}", ssh_target_destination(route.target), route.instance,
+                     route.port);
 }
 
 std::optional<base::Sha256> route_identity_digest(const SshRoute& route) {

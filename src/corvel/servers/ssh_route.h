@@ -28,6 +28,8 @@ struct SshRoute {
 /// To a gateway that this client is paired with.
 base::Result<SshRoute> find_ssh_route(const std::string& config_dir, std::string_view route_id);
 
+/// "login@host:22"
+std::string ssh_target_destination(const profile::SshTarget& target);
 /// "login@host:22 · main:7000"
 std::string format_ssh_destination(const profile::Address& route);
 /// The same for the same way to the same gateway; none where a path in it is no text.

@@ -254,6 +254,14 @@ Result<SshProfile> SshConfig::lookup(std::string_view alias) const {
   return profile;
 }
 
+std::vector<std::string> SshConfig::host_names() const {
+  std::vector<std::string> names;
+  for (const auto& [name, sections] : hosts_) {
+    if (name != "*") names.push_back(name);
+  }
+  return names;
+}
+
 std::optional<std::pair<std::string_view, std::string_view>> parse_ssh_config_line(
     std::string_view line) {
   constexpr std::string_view byte_order_mark = "\uFEFF";

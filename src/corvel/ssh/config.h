@@ -32,6 +32,8 @@ class SshConfig {
   /// Reads the file and what it includes.
   static base::Result<SshConfig> read(const std::string& home);
   base::Result<SshProfile> lookup(std::string_view alias) const;
+  /// Those that have a section of their own, in alphabetical order.
+  std::vector<std::string> host_names() const;
 
  private:
   friend class SshConfigReader;

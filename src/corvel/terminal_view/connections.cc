@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "corvel/servers/source.h"
 #include "corvel/terminal_view/several_servers.h"
 
 namespace corvel {
@@ -29,6 +30,8 @@ Connections::Connections(std::optional<std::string> config_dir,
                          const std::optional<SourceKind>& first, OpenWorker open)
     : config_dir_(std::move(config_dir)), open_(std::move(open)) {
   std::vector<PoolEntry> pool = read_pool(config_dir_);
+  if (config_dir_)
+    slots_.set_names(read_connection_names(*config_dir_).value_or(ConnectionNames()));
   current_ = slots_.seed(pool, first ? *first : local_source(pool));
 }
 
@@ -44,8 +47,8 @@ void Connections::choose_for_new_terminal() {
 
 base::Result<WorkerHandle> Connections::open_worker(PaneSlot& slot) {
   WorkerHandle worker = TRY(open_(slot.source, config_dir_.value_or("")));
-  // The next start only comes back to terminals of connections that the pool keeps.
-  if (!slot.pooled && config_dir_)
+  // On this machine the next start only comes back to terminals of brains that the pool keeps.
+  if (!slot.pooled && config_dir_ && is_local(slot.source))
     slot.pooled = add_to_pool(*config_dir_, {slot.source, slot.label}).has_value();
   return worker;
 }
@@ -59,7 +62,16 @@ base::Receiver<WorkerEvent> Connections::follow(PaneSlot& slot, WorkerHandle wor
 }
 
 base::Receiver<SessionEvent> Connections::attach(PaneSlot& slot, WorkerEvent::Attached attached) {
-  if (slot.label.empty()) slot.label = std::move(attached.label);
+  if (auto target = slot.worker->target()) {
+    // The server of a new pairing has its id from now on.
+    auto* server = std::get_if<headless::Server>(&target->server);
+    if (server && std::holds_alternative<headless::FarWss>(slot.source)) {
+      slot.source = headless::FarWss{server->id};
+      slot.key = source_key(slot.source);
+    }
+    slot.own_label = std::move(attached.label);
+    slots_.relabel(slot);
+  }
   slot.state = SlotState::Connected{std::move(attached.brain), std::move(attached.commands)};
   slot.sent_size.reset();
   return std::move(attached.events);

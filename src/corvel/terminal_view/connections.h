@@ -26,6 +26,8 @@ class Connections {
               OpenWorker open = corvel::open_worker);
 
   const PaneSlots& slots() const { return slots_; }
+  /// What the user calls servers, which may change at any time.
+  void set_names(ConnectionNames names) { slots_.set_names(std::move(names)); }
   PaneSlot& current() const { return *slots_.find(current_); }
   bool is_current(const PaneSlot& slot) const { return slot.id == current_; }
   /// Null where there is none.

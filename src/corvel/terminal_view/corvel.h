@@ -53,6 +53,7 @@
 #include "corvel/screen/key_match.h"
 #include "corvel/screen/selection.h"
 #include "corvel/screen/wheel.h"
+#include "corvel/servers/server_choice.h"
 #include "corvel/settings/followed_settings.h"
 #include "corvel/status_bar/view/status_bar_view.h"
 #include "corvel/terminal_view/composition.h"
@@ -93,11 +94,14 @@ class Corvel {
     std::optional<std::string> config_dir;
     /// Null where this client may not keep what clients share.
     std::shared_ptr<ProfileState> profile;
-    /// Without one the user is asked.
     std::optional<RememberedTerminal> remembered;
     /// Without one, paths on the screen are plain text.
     FileViewer open_file = {};
     OpenWorker open_worker = corvel::open_worker;
+    /// Where terminals are wanted while none is remembered.
+    ServerChoice server = headless::LocalMux();
+    /// The user goes back to the list of servers. The text says why, where that has to be said.
+    base::Sender<std::string> leave;
   };
   Corvel(Context& cx, Window& window, Start start);
 
@@ -136,6 +140,9 @@ class Corvel {
   void go_back_to_terminal(Window& window, Context& cx);
   void cancel_connection(Window& window, Context& cx);
 
+  /// What the user calls servers.
+  void set_names(ConnectionNames names, Context& cx);
+
   /// Takes the place of the one that is shown, once it is there.
   void open_pane(std::string pane_id, Context& cx);
   bool is_paused(const JumpEntry& entry) const;
@@ -167,6 +174,7 @@ class Corvel {
  private:
   // ---- What a worker tells until its session runs ----
 
+  void open_server(ServerChoice server, Window& window, Context& cx);
   void open_connection(PaneSlot& slot, Window& window, Context& cx);
   void follow_worker(PaneSlot& slot, WorkerHandle worker, Window& window, Context& cx);
   /// Hands each event to an operation, for as long as the slot has its worker.
@@ -392,8 +400,7 @@ class Corvel {
   ShownPane shown_;
   TerminalMemory memory_;
   vantor::TaskHandle<void> resume_deadline_;
-  /// A message that waits for an answer from the disk.
-  vantor::TaskHandle<void> exit_saved_;
+  const base::Sender<std::string> leave_;
   bool is_pool_connected_ = false;
 
   FollowedSettings settings_;

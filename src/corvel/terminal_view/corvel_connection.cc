@@ -1,6 +1,7 @@
 // What workers and their sessions tell.
 #include <utility>
 
+#include "corvel/connect/headless_worker.h"
 #include "corvel/terminal_view/corvel.h"
 #include "corvel/terminal_view/relay.h"
 
@@ -25,6 +26,25 @@ vantor::TaskHandle<void> Corvel::relay_events(const PaneSlot& slot, base::Receiv
 void Corvel::follow_worker(PaneSlot& slot, WorkerHandle worker, Window& window, Context& cx) {
   base::Receiver<WorkerEvent> events = connections_.follow(slot, std::move(worker));
   slot.worker_events = relay_events(slot, std::move(events), &Corvel::on_worker_event, window, cx);
+}
+
+void Corvel::set_names(ConnectionNames names, Context& cx) {
+  connections_.set_names(std::move(names));
+  if (palette_.is_open()) {
+    palette_.palette()->set_server_label(connections_.current().label);
+    tell_palette_of_servers();
+  }
+  cx.notify();
+}
+
+void Corvel::open_server(ServerChoice server, Window& window, Context& cx) {
+  auto* invitation = std::get_if<headless::PairingInvitation>(&server);
+  if (!invitation) return open_connection(connections_.current(), window, cx);
+  PaneSlot& slot = connections_.current();
+  slot.own_label = slot.label = invitation->dial;
+  message_.wait("Подключение…");
+  follow_worker(slot, spawn_pairing_worker(std::move(*invitation), config_dir_.value_or("")),
+                window, cx);
 }
 
 void Corvel::open_connection(PaneSlot& slot, Window& window, Context& cx) {
@@ -68,7 +88,11 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   if (!is_current) return;
   if (request_.awaits_return()) request_.drop_old_input(cx.app().now());
   if (message_.is_waiting() && !memory_.is_awaiting()) message_.close();
-  if (request_.awaits_new_terminal()) send({FarCommand::Attach{}}, cx);
+  if (request_.awaits_new_terminal()) {
+    send({FarCommand::Attach{}}, cx);
+  } else if (!shown_ && !memory_.is_awaiting() && !front()) {
+    open_palette(window, cx);  // the user has chosen a server, and not yet what to do there
+  }
   cx.notify();
 }
 

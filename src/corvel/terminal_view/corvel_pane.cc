@@ -11,11 +11,11 @@
 
 namespace corvel {
 
-static constexpr char no_terminal[] = "Нет открытого терминала";
-
-static std::optional<SourceKind> source_of(const std::optional<RememberedTerminal>& remembered) {
-  if (!remembered) return std::nullopt;
-  return remembered->binding.source;
+static SourceKind source_of(const Corvel::Start& start) {
+  if (start.remembered) return start.remembered->binding.source;
+  // The server of a new pairing gets its id with the first connection.
+  auto* source = std::get_if<SourceKind>(&start.server);
+  return source ? *source : headless::FarWss{"pairing"};
 }
 
 Corvel::Corvel(Context& cx, Window& window, Start start)
@@ -25,8 +25,9 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
           [](Corvel& self, Window& window, Context& cx) { self.activation_changed(window, cx); }))),
       appearance_(window.observe_appearance(
           cx.observer([](Corvel&, Window&, Context& cx) { cx.notify(); }))),
-      connections_(config_dir_, source_of(start.remembered), std::move(start.open_worker)),
+      connections_(config_dir_, source_of(start), std::move(start.open_worker)),
       memory_(std::move(start.profile)),
+      leave_(std::move(start.leave)),
       settings_(config_dir_),
       pauses_(config_dir_),
       status_bar_(make_status_bar(cx)),
@@ -37,7 +38,7 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
   if (start.remembered) {
     begin_resume(*std::move(start.remembered), window, cx);
   } else {
-    message_.show(no_terminal);
+    open_server(std::move(start.server), window, cx);
   }
 }
 
@@ -182,7 +183,7 @@ bool Corvel::can_go_back() const {
 }
 
 void Corvel::go_back_to_terminal(Window& window, Context& cx) {
-  if (!can_go_back()) return;
+  if (!can_go_back()) return cancel_connection(window, cx);
   if (!live_pane()) return reconnect(window, cx);
   close_layers();
   sync_screen_from_terminal(ShownPane::Look::Always, cx);
@@ -199,28 +200,25 @@ void Corvel::open_new_terminal(Window& window, Context& cx) {
   cx.notify();
 }
 
-void Corvel::leave_connection(std::string text, Context& cx) {
+void Corvel::leave_connection(std::string text, Context&) {
   memory_.forget();
   resume_deadline_ = {};
   connections_.current().reset();
   shown_.clear();
-  show_message(std::move(text), cx);
+  leave_.send(text.empty() ? text : with_lost_input(std::move(text)));
 }
 
 void Corvel::cancel_connection(Window&, Context& cx) {
-  leave_connection(no_terminal, cx);
-  exit_saved_ = cx.spawn(
-      [saved = memory_.save_servers_list()](vantor::WeakEntity<Corvel> view,
-                                            vantor::AsyncContext cx) -> vantor::Future<void> {
+  leave_connection({}, cx);
+  // The disk may be slow, and nobody waits for it.
+  cx.app()
+      .spawn([saved = memory_.save_servers_list(),
+              leave = leave_](vantor::AsyncContext) -> vantor::Future<void> {
         std::optional<bool> is_saved = co_await vantor::next(saved);
-        if (is_saved.value_or(false)) co_return;
-        (void)cx.update([&](vantor::App& app) {
-          return view.update(app, [](Corvel& self, Context& cx) {
-            if (self.message_.is_open() && !self.message_.is_waiting())
-              self.put_message("Не удалось сохранить выход. Проверьте доступ к профилю.", cx);
-          });
-        });
-      });
+        if (!is_saved.value_or(false))
+          leave.send("Не удалось сохранить выход. Проверьте доступ к профилю.");
+      })
+      .detach();
 }
 
 }  // namespace corvel

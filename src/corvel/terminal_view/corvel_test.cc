@@ -199,9 +199,6 @@ TEST(Corvel, AfterTheOnlyShellHasEndedEnterOpensAnother) {
   terminal.worker.session.send(
       {SessionEvent::SessionsListed{"local", {}, "Session detached: exited", nullptr}});
   EXPECT_THAT(desk.seen(), HasSubstr("Session detached: exited"));
-  desk.press("escape", platform::VK_ESCAPE);
-  EXPECT_THAT(desk.seen(), HasSubstr("Session detached: exited")) << "there is no way back";
-
   desk.press("enter", platform::VK_RETURN);
   desk.press("enter", platform::VK_RETURN, true);
   desk.type("ls");
@@ -276,8 +273,7 @@ TEST(Corvel, WhoeverLosesInputWithAConnectionReadsSo) {
   EXPECT_THAT(busy.desk.seen(), HasSubstr(lost));
   busy.desk.platform->fake_dispatcher->advance(1s);
   busy.desk.press("escape", platform::VK_ESCAPE);
-  EXPECT_TRUE(sees_soon(busy.desk, "Выберите сервер. Последний ввод мог не дойти."))
-      << busy.desk.seen();
+  EXPECT_THAT(told_to_servers(busy.desk), HasSubstr("сервер. Последний ввод мог не дойти."));
 }
 
 TEST(Corvel, ATerminalThatIsOnItsWayIsTypedIntoAlready) {
@@ -295,15 +291,16 @@ TEST(Corvel, ATerminalThatIsOnItsWayIsTypedIntoAlready) {
   EXPECT_THAT(worker.asked(), ::testing::StartsWith("ls\r"));
 }
 
-TEST(Corvel, ANewTerminalComesFromThisMachineWhenAnotherCannotBeReached) {
-  Worker worker;
-  ResumeBinding far = worker.binding();
-  far.source = headless::FarSsh{"route"};
-  Desk desk(RememberedTerminal{far, worker.start()});
-  worker.events.send({WorkerEvent::Failed{"unreachable"}});
-  EXPECT_THAT(desk.seen(), HasSubstr("Не удалось восстановить"));
-  desk.press("enter", platform::VK_RETURN);
-  EXPECT_TRUE(sees_soon(desk, "Не запущен")) << desk.seen();
+TEST(Corvel, WhereThereIsNoTerminalEscapeLeadsToTheServers) {
+  Desk desk;
+  ASSERT_TRUE(sees_soon(desk, "Не запущен")) << desk.seen();
+  desk.platform->fake_dispatcher->advance(1s);
+  desk.press("escape", platform::VK_ESCAPE);
+  EXPECT_EQ(told_to_servers(desk), "");
+  desk.profile->writer.wait();
+  auto doc = StateStore(last_active_path(desk.folder.path())).load<headless::LastActive>();
+  ASSERT_TRUE(doc && *doc);
+  EXPECT_TRUE(std::holds_alternative<headless::ServersList>((*doc)->value)) << "the next start";
 }
 
 TEST(Corvel, ATerminalThatIsNotTheOneThatWasLeftIsNotShown) {
@@ -311,13 +308,14 @@ TEST(Corvel, ATerminalThatIsNotTheOneThatWasLeftIsNotShown) {
   Desk desk(RememberedTerminal{worker.binding("gone"), worker.start()});
   desk.settle();
   worker.attach();
-  EXPECT_THAT(desk.seen(), HasSubstr("Не удалось восстановить прежний терминал."));
+  constexpr char not_restored[] = "Не удалось восстановить прежний терминал. Выберите сервер.";
+  EXPECT_EQ(told_to_servers(desk), not_restored);
 
   Worker silent;
   Desk waiting(RememberedTerminal{silent.binding(), silent.start()});
   EXPECT_THAT(waiting.seen(), HasSubstr("Возвращаемся в терминал…"));
   waiting.platform->fake_dispatcher->advance(15s);
-  EXPECT_THAT(waiting.seen(), HasSubstr("Не удалось восстановить прежний терминал."));
+  EXPECT_EQ(told_to_servers(waiting), not_restored);
 }
 
 TEST(Corvel, ThePaneThatIsShownIsTheOneToComeBackTo) {
@@ -337,12 +335,6 @@ TEST(Corvel, ThePaneThatIsShownIsTheOneToComeBackTo) {
   next.open(1);
   desk.settle();
   EXPECT_EQ(remembered(), "p2");
-}
-
-TEST(Corvel, AWindowWithoutATerminalAsksForOne) {
-  Desk desk;
-  EXPECT_THAT(desk.seen(), HasSubstr("Новый терминал"));
-  EXPECT_FALSE(desk.system->input_handler);
 }
 
 TEST(Corvel, TheWheelScrollsTheHistoryAndTypingComesBack) {

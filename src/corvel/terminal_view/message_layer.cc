@@ -26,11 +26,11 @@ vantor::AnyElement MessageLayer::render(Corvel& corvel, Window& window, Context&
                                 .on_click(call(&Corvel::open_new_terminal, cx)))
                      .child(message_button("sessions", "Сессии · Ctrl+,", window)
                                 .on_click(call(&Corvel::open_palette, cx)));
-  if (corvel.can_go_back()) {
-    screen.child(message_button("back-to-terminal", "К терминалу · Esc", window)
-                     .on_click(call(&Corvel::go_back_to_terminal, cx)));
-  }
-  return screen;
+  return screen.child(message_button("back-to-terminal",
+                                     corvel.can_go_back() ? vantor::SharedText("К терминалу · Esc")
+                                                          : vantor::SharedText("К серверам · Esc"),
+                                     window)
+                          .on_click(call(&Corvel::go_back_to_terminal, cx)));
 }
 
 Layer::KeyUse MessageLayer::press(const vantor::KeyPress& key, Corvel& corvel, Window& window,

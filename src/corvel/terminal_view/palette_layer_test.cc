@@ -135,7 +135,7 @@ TEST_F(PaletteStory, AConnectionThatBreaksIsToldOfThereAndEscapeStillLeadsBack) 
   EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна"));
   escape();
   // It tries to, though nobody answers any more.
-  EXPECT_TRUE(sees_soon(desk, "Не удалось восстановить прежний терминал"));
+  EXPECT_THAT(told_to_servers(desk), HasSubstr("Не удалось восстановить прежний терминал"));
 }
 
 TEST_F(PaletteStory, FavouritesOfOtherClientsAreSeenAtOnce) {
@@ -165,11 +165,9 @@ TEST(PaletteAtTheStart, OpensBeforeTheRestoredTerminalWasSeen) {
   EXPECT_THAT(desk.seen(), HasSubstr("restored $")) << "it is still there once it was painted";
 }
 
-TEST(PaletteAtTheStart, ConnectsWhereThereIsNoTerminal) {
+TEST(PaletteAtTheStart, HasTheSessionsOfTheServerThatWasChosen) {
   Worker worker;
-  Desk desk;
-  desk.servers = {{headless::LocalMux{}, &worker}};
-  desk.press("ctrl-,", 0xBC);
+  Desk desk({}, {}, {{headless::LocalMux{}, &worker}});
   EXPECT_THAT(desk.seen(), HasSubstr("Подключение…"));
   worker.attach();
   worker.tell(session("Проект[: make]", "u"));
@@ -287,7 +285,7 @@ TEST_F(TwoServers, WhenTheShownOneIsLostTheOtherOneIsListed) {
   EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна"));
   escape();
   // It tries to, though nobody answers any more.
-  EXPECT_TRUE(sees_soon(desk, "Не удалось восстановить прежний терминал"));
+  EXPECT_THAT(told_to_servers(desk), HasSubstr("Не удалось восстановить прежний терминал"));
 }
 
 }  // namespace

@@ -50,17 +50,29 @@ PaneSlot& PaneSlots::ensure(const SourceKind& source, const std::string& label, 
       std::ranges::find_if(slots_, [&](const auto& slot) { return slot->source == source; });
   if (place == slots_.end()) {
     auto id = static_cast<SlotId>(slots_.size() + 1);
-    place = slots_.insert(
-        slots_.end(), std::make_unique<PaneSlot>(PaneSlot{.id = id,
-                                                          .source = source,
-                                                          .key = source_key(source),
-                                                          .label = source_display_label(source)}));
+    place = slots_.insert(slots_.end(), std::make_unique<PaneSlot>(
+                                            PaneSlot{.id = id,
+                                                     .source = source,
+                                                     .key = source_key(source),
+                                                     .own_label = source_display_label(source)}));
   }
   PaneSlot& slot = **place;
-  if (!label.empty()) slot.label = label;
-  slot.is_named = slot.label != source_display_label(source);
+  if (!label.empty()) slot.own_label = label;
+  relabel(slot);
   slot.pooled = pooled;
   return slot;
+}
+
+void PaneSlots::set_names(ConnectionNames names) {
+  names_ = std::move(names);
+  for (const auto& slot : slots_) relabel(*slot);
+}
+
+void PaneSlots::relabel(PaneSlot& slot) const {
+  slot.label = pool_entry_label(slot.source, slot.own_label, names_);
+  // The own label of a server far away is its address.
+  slot.is_named =
+      slot.label != (is_local(slot.source) ? source_display_label(slot.source) : slot.own_label);
 }
 
 PaneSlot* PaneSlots::find(SlotId id) const {

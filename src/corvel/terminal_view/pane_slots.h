@@ -13,6 +13,7 @@
 #include "corvel/backend/session_event.h"
 #include "corvel/backend/slot_id.h"
 #include "corvel/backend/worker_handle.h"
+#include "corvel/servers/connection_names.h"
 #include "corvel/servers/pool_file.h"
 #include "vantor/platform/executor.h"
 
@@ -48,6 +49,8 @@ struct PaneSlot {
   std::string label;
   /// The label is a name that the user gave to it.
   bool is_named = false;
+  /// The label without that name.
+  std::string own_label;
   /// The source is one that the pool keeps across runs.
   bool pooled = false;
 
@@ -93,6 +96,11 @@ class PaneSlots {
   /// The source's slot, made where there is none. An empty label changes nothing.
   PaneSlot& ensure(const SourceKind& source, const std::string& label, bool pooled);
 
+  /// What the user calls servers.
+  void set_names(ConnectionNames names);
+  /// The slot's source or own label has changed.
+  void relabel(PaneSlot& slot) const;
+
   /// Null where there is none.
   PaneSlot* find(SlotId id) const;
   PaneSlot* find(const SourceKind& source) const;
@@ -103,6 +111,7 @@ class PaneSlots {
  private:
   // Each stays where it is, whatever is added.
   std::vector<std::unique_ptr<PaneSlot>> slots_;
+  ConnectionNames names_;
 };
 
 }  // namespace corvel

@@ -39,10 +39,11 @@ base::Result<Owned<GDBusConnection>> connect() {
   return bus;
 }
 
-/// What a dialog answered: 0 and the choice, 1 when it was closed, 2 when it failed.
+/// What a dialog answered: 0 and the choice, or how it was closed: 1 with its button, 2 otherwise.
 struct Answer {
+  static constexpr guint32 none = 3;
   bool arrived = false;
-  guint32 code = 2;
+  guint32 code = none;
   std::vector<std::string> uris;
 };
 
@@ -134,8 +135,9 @@ base::Result<std::optional<std::vector<std::string>>> ask_portal(const PortalReq
   g_main_context_pop_thread_default(context.get());
 
   if (!handle) return failure.result();
-  if (answer.code == 1) return std::nullopt;
-  if (answer.code != 0) return base::fail(base::ErrorKind::Other, "the file dialog failed");
+  if (answer.code == Answer::none)
+    return base::fail(base::ErrorKind::Other, "the file dialog failed");
+  if (answer.code != 0) return std::nullopt;
   std::vector<std::string> files;
   for (const std::string& uri : answer.uris) {
     for (std::string& file : files_of_uris(uri)) files.push_back(std::move(file));

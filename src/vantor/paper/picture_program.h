@@ -1,8 +1,9 @@
 // The `main` of a program that shows a view in a picture, as it would look in a window:
 //
-//   some_picture out.png [--light] [--contrast] [--scale 1.5] [TEXT]...
+//   some_picture out.png [--light] [--contrast] [--scale 1.5] [--size 500x400] [--keys "tab enter"]
+//                        [TEXT]...
 //
-// Needs no display.
+// The keys are pressed one after the other. Needs no display.
 #pragma once
 #include <functional>
 #include <string>

@@ -150,6 +150,17 @@ bool sees_soon(Desk& desk, std::string_view text) {
   return true;
 }
 
+std::string told_to_servers(Desk& desk) {
+  auto deadline = std::chrono::steady_clock::now() + 10s;
+  auto text = desk.left.try_recv();
+  while (!text && std::chrono::steady_clock::now() < deadline) {
+    desk.settle();
+    std::this_thread::sleep_for(1ms);
+    text = desk.left.try_recv();
+  }
+  return text.value_or("nothing");
+}
+
 Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Servers others)
     : servers(std::move(others)) {
   // No brain of the user's may answer: nobody has this name.
@@ -169,6 +180,8 @@ Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Serv
     return corvel::open_worker(source, config_dir);
   };
   profile = take_start_locks(folder.path());
+  auto [leave, list] = base::channel<std::string>(base::unbounded);
+  left = std::move(list);
   install_appearance_and_keys(*app, folder.path());
   vantor::WindowOptions options{.bounds = vantor::WindowBounds{.bounds = {{0, 0}, {940, 600}}}};
   adjust_main_window_options(options, *app);
@@ -177,7 +190,8 @@ Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Serv
                                                            .profile = profile,
                                                            .remembered = std::move(remembered),
                                                            .open_file = std::move(viewer),
-                                                           .open_worker = open_worker});
+                                                           .open_worker = open_worker,
+                                                           .leave = std::move(leave)});
   });
   EXPECT_TRUE(opened);
   system = platform->windows[0];

@@ -96,6 +96,8 @@ struct Desk {
 
   testing::TempFolder folder;
   std::shared_ptr<ProfileState> profile;
+  /// Hears when the user goes back to the list of servers.
+  base::Receiver<std::string> left;
   std::shared_ptr<vantor::FakePlatform> platform = std::make_shared<vantor::FakePlatform>();
   std::shared_ptr<vantor::App> app = vantor::App::create(platform);
   std::shared_ptr<vantor::FakeWindowState> system;
@@ -103,6 +105,8 @@ struct Desk {
 
 /// For what other threads tell.
 bool sees_soon(Desk& desk, std::string_view text);
+/// What the list of servers is told once the user is back there.
+std::string told_to_servers(Desk& desk);
 
 /// A window with a terminal that somebody works in.
 struct Terminal {

@@ -1,0 +1,73 @@
+// Somebody in front of the main window, on a machine with a brain.
+//
+//   Visitor visitor;
+//   visitor.shown.type("enter");              // the list's first row
+//   EXPECT_TRUE(visitor.open_terminal());
+#pragma once
+#include <chrono>
+#include <cstdlib>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include "corvel/appearance/appearance_menu.h"
+#include "corvel/main_window/door.h"
+#include "peers/gateway/testing/running_brain.h"
+#include "testing/temp_folder.h"
+#include "vantor/elements/fake/shown_view.h"
+
+namespace corvel {
+
+struct Visitor {
+  static constexpr char instance[] = "door";
+
+  Visitor() {
+    setenv("HOME", home.path().c_str(), 1);
+    setenv("SHELL", "/bin/sh", 1);
+    setenv("ONDREL_MUX_INSTANCE", instance, 1);
+    brain = std::make_unique<gateway::RunningBrain>(instance);
+    shown.app->update([&](vantor::App& app) { install_appearance_and_keys(app, config); });
+    shown.system->resize({940, 600});
+  }
+
+  /// Waits for what other threads tell. What is seen in the end is in `scene`.
+  bool sees(std::string_view text) {
+    auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(15);
+    do {
+      shown.pass(std::chrono::milliseconds(20));
+      scene = shown.seen();
+      if (scene.contains(text)) return true;
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    } while (std::chrono::steady_clock::now() < deadline);
+    return false;
+  }
+
+  /// From the sessions of the server that was chosen. It has none yet.
+  bool open_terminal() {
+    if (!sees("На сервере пока нет сессий.")) return false;
+    shown.type("down");
+    shown.type("enter");
+    return sees(" >");
+  }
+
+  /// Goes back from a message to the list.
+  bool leave() {
+    if (!sees("К серверам · Esc")) return false;
+    shown.pass(std::chrono::seconds(1));  // nobody types any more
+    shown.type("escape");
+    return sees("Серверы");
+  }
+  /// Ends the shell first.
+  bool leave_terminal() {
+    for (const char* key : {"e", "x", "i", "t", "enter"}) shown.type(key);
+    return leave();
+  }
+
+  testing::TempFolder home;
+  const std::string config = home / "config";
+  std::unique_ptr<gateway::RunningBrain> brain;
+  vantor::ShownView<Door> shown{Door::Start{.config_dir = config, .profile = {}, .remembered = {}}};
+  std::string scene;
+};
+
+}  // namespace corvel

@@ -1,0 +1,26 @@
+// Draws the open page, and what can be done with it at the foot of the sheet.
+#pragma once
+#include <functional>
+
+#include "corvel/pages/view/open_page.h"
+#include "corvel/pages/view/sheet.h"
+
+namespace corvel {
+
+/// The way back to the view that has the page.
+struct PageListeners {
+  /// What a click on the control does.
+  std::function<std::function<void(vantor::Window&, vantor::App&)>(PageControl)> press;
+  /// Changes the text of a field.
+  std::function<vantor::TextField::Edit(size_t field)> edit;
+  /// Has the keys while the focus is in a field.
+  vantor::FocusHandle field_focus;
+};
+
+/// Scrolls to the focus when it has moved.
+vantor::AnyElement manage_sheet(const SheetContext& sheet, OpenPage& page,
+                                const PageListeners& listeners);
+vantor::Div& manage_footer(const SheetContext& sheet, const OpenPage& page,
+                           const PageListeners& listeners);
+
+}  // namespace corvel

@@ -1,0 +1,11 @@
+// The pages of a server that is managed over SSH: how it is reached, and forgetting it.
+#pragma once
+#include "corvel/pages/manage_page.h"
+
+namespace corvel {
+
+ManagePage profile_details_page(const headless::profile::Entry& profile);
+/// The error is a text for the user.
+base::Result<ManagePage> forget_confirmation_page(const headless::profile::Entry& profile);
+
+}  // namespace corvel

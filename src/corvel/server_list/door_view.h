@@ -1,0 +1,93 @@
+// The pages of the servers window beside its list, what can be pressed on them, and in which order
+// the Tab key goes through it.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "corvel/server_list/server_lists.h"
+#include "headless/records/invitation.h"
+
+namespace corvel {
+
+struct DoorAction {
+  enum Kind : uint8_t {
+    // Of a row of the list, which is the `index`.
+    Row,       // opens a terminal there
+    Sessions,  // the same for a server over SSH
+    Profile,
+    TogglePool,
+    Rename,
+    Forget,
+
+    Add,
+    Retry,
+    Theme,
+    Shelf,  // the title panel
+
+    Paste,
+    File,
+    Ssh,
+    Connect,
+
+    Field,
+    ClearName,
+    SaveName,
+
+    Erase,
+    Mode,  // the `index` is a Tone
+    Back,
+  };
+  Kind kind = Back;
+  size_t index = 0;
+  friend bool operator==(const DoorAction&, const DoorAction&) = default;
+};
+
+struct DoorView {
+  struct List {};
+  /// Nothing that was saved can be read.
+  struct Unavailable {};
+  struct AddServer {};
+  /// The user chooses the picture of an invitation, or it is being read.
+  struct PickingFile {};
+  struct Confirm {
+    headless::PairingInvitation invitation;
+  };
+  /// Of a gateway. Others are forgotten on a page of their own.
+  struct ConfirmForget {
+    DoorRow server;
+  };
+  struct Rename {
+    DoorRow server;
+    /// The name as the user saw it.
+    std::optional<std::string> name;
+  };
+  struct Theme {};
+  /// One of pages/, with a focus of its own.
+  struct Page {};
+
+  std::variant<List, Unavailable, AddServer, PickingFile, Confirm, ConfirmForget, Rename, Theme,
+               Page>
+      what;
+
+  template <class Kind>
+  bool is() const {
+    return std::holds_alternative<Kind>(what);
+  }
+  template <class Kind>
+  const Kind* as() const {
+    return std::get_if<Kind>(&what);
+  }
+};
+
+/// What Enter does to the selected row.
+DoorAction default_action(const ServerLists& lists);
+
+/// Never empty. `draws_title`: the window has a title panel to be shown.
+std::vector<DoorAction> focus_order(const DoorView& view, const ServerLists& lists,
+                                    bool draws_title);
+
+}  // namespace corvel

@@ -1,0 +1,242 @@
+// Pages, focus and keys.
+#include "corvel/server_list/view/servers_view.h"
+
+#include <utility>
+
+#include "base/control_chars.h"
+#include "corvel/pages/view/page_keys.h"
+#include "corvel/wsl/registrations.h"
+#include "vantor/platform/receive.h"
+
+namespace corvel {
+
+ServersView::ServersView(Context& cx, Window& window, Start start)
+    : start_(std::move(start)),
+      focus_(cx.app().new_focus_handle()),
+      field_focus_(cx.app().new_focus_handle()),
+      activation_(
+          window.observe_activation(cx.observer([](ServersView& self, Window& window, Context& cx) {
+            if (window.is_active()) return;
+            self.paste_latch_.clear();
+            if (self.shelf_.dismiss()) cx.notify();
+          }))) {
+  refresh_lists(window, cx);
+  follow_names(cx);
+}
+
+// ---- Pages ----
+
+void ServersView::open(DoorView view, DoorAction focus, Window& window, Context& cx) {
+  page_ = {};
+  door_.open(std::move(view), focus);
+  shelf_.dismiss();
+  place_focus(window);
+  cx.notify();
+}
+
+void ServersView::refresh_lists(Window& window, Context& cx) {
+  window.set_title("Серверы — ondrel Corvel");
+  lists_.refresh(start_.config_dir, list_wsl_distributions());
+  if (list_.item_count() != lists_.rows().size()) list_.reset(lists_.rows().size());
+  if (lists_.is_available()) {
+    open({DoorView::List()}, default_action(lists_), window, cx);
+  } else {
+    open({DoorView::Unavailable()}, {DoorAction::Retry}, window, cx);
+  }
+  door_.notice = lists_.notice();
+  reveal_selected_row();
+}
+
+void ServersView::return_to_list(std::string notice, Window& window, Context& cx) {
+  paste_latch_.clear();
+  refresh_lists(window, cx);
+  seen_.renew(window);
+  if (notice.empty()) return;
+  door_.notice = std::move(notice);
+  typed_ahead_.begin(cx.app().now());
+}
+
+void ServersView::show_notice(std::string text, Context& cx) {
+  door_.notice = std::move(text);
+  cx.notify();
+}
+
+/// Other clients may give names, too.
+void ServersView::follow_names(Context& cx) {
+  if (!start_.config_dir) return;
+  base::Result<FolderChanges> names = watch_connection_names(*start_.config_dir);
+  if (!names) return;
+  auto follow = [names = *std::move(names), dir = *start_.config_dir](
+                    vantor::WeakEntity<ServersView> view,
+                    vantor::AsyncContext cx) -> vantor::Future<void> {
+    while (co_await vantor::next(names.changes)) {
+      base::Result<ConnectionNames> now = read_connection_names(dir);
+      if (!now) continue;
+      auto told = cx.update([&](vantor::App& app) {
+        return view.update(app, [&](ServersView& self, Context& cx) {
+          if (self.start_.names_changed) self.start_.names_changed(*now, cx.app());
+          if (self.lists_.set_names(*std::move(now))) cx.notify();
+        });
+      });
+      if (!told || !*told) co_return;
+    }
+  };
+  names_changes_ = cx.spawn(std::move(follow));
+}
+
+void ServersView::reveal_selected_row() {
+  const size_t row = lists_.selected();
+  const vantor::Bounds window = list_.viewport_bounds();
+  std::optional<vantor::Bounds> place = list_.bounds_for_item(row);
+  if (!place) return list_.scroll_to({row, 0});
+  const float hidden = place->bottom() - window.bottom();
+  if (hidden <= 0) return;
+  vantor::ListOffset top = list_.logical_scroll_top();
+  list_.scroll_to({top.item_ix, top.offset_in_item + hidden});
+}
+
+// ---- The focus ----
+
+void ServersView::focus(DoorAction action, Window& window, Context& cx) {
+  door_.focused = action;
+  if (door_.view().is<DoorView::AddServer>()) {
+    vantor::ScrollHandle ways = door_.scroll();
+    ways.scroll_to_item(action.kind == DoorAction::Ssh ? 2 : action.kind == DoorAction::File);
+  }
+  place_focus(window);
+  cx.notify();
+}
+
+void ServersView::place_focus(Window& window) {
+  window.focus(focused_entry() ? field_focus_ : focus_);
+}
+
+vantor::TextEntry* ServersView::focused_entry() {
+  if (door_.view().is<DoorView::Page>())
+    return page_.is_in_field() ? page_.edit(page_.focused().index) : nullptr;
+  return door_.focused.kind == DoorAction::Field ? &door_.name : nullptr;
+}
+
+// ---- Keys ----
+
+void ServersView::capture_key(const vantor::KeyPress& press, Window& window, Context& cx) {
+  if (typed_ahead_.takes_key(cx.app().now())) return cx.app().stop_propagation();
+  if (shelf_.handle_key(press, window)) return cx.app().stop_propagation();
+  PasteMatch match = paste_latch_.match_ctrl_v(press);
+  if (match == PasteMatch::NoMatch) return;
+  if (match == PasteMatch::Paste) paste(window, cx);
+  cx.app().stop_propagation();
+}
+
+void ServersView::paste(Window& window, Context& cx) {
+  vantor::TextEntry* entry = focused_entry();
+  if (!entry) return press({DoorAction::Paste}, window, cx);
+  auto text = cx.app().read_text_from_clipboard().value_or(std::nullopt);
+  if (!text) {
+    door_.notice = "В буфере обмена нет текста.";
+  } else if (base::has_control(*text)) {
+    door_.notice = "Введите одну строку без управляющих символов.";
+  } else {
+    door_.notice.clear();
+    entry->insert(*text);
+  }
+  cx.notify();
+}
+
+void ServersView::on_key_down(const vantor::KeyPress& press, Window& window, Context& cx) {
+  bool is_taken = is_comma_key(press.keystroke);
+  if (is_taken) {
+    bool has_list = door_.view().is<DoorView::List>() || door_.view().is<DoorView::Unavailable>();
+    if (has_list && !press.is_held) this->press({DoorAction::Theme}, window, cx);
+  } else if (door_.view().is<DoorView::Page>()) {
+    is_taken = press_page_key(press, window, cx);
+  } else {
+    is_taken = press_list_key(press, window, cx) || press_key(press, window, cx);
+  }
+  if (!is_taken) return;
+  cx.app().stop_propagation();
+  cx.notify();
+}
+
+/// Keys that go through the rows, wherever on the list the focus is.
+bool ServersView::press_list_key(const vantor::KeyPress& press, Window& window, Context& cx) {
+  if (!door_.view().is<DoorView::List>() || press.keystroke.modifiers.any()) return false;
+  const std::string& key = press.keystroke.key;
+  const size_t row = lists_.selected();
+  if (key == "f2" || key == "delete") {
+    bool is_meant = key == "f2" || door_.focused == default_action(lists_);
+    if (is_meant && !press.is_held)
+      this->press({key == "f2" ? DoorAction::Rename : DoorAction::Forget, row}, window, cx);
+    return true;
+  }
+  auto rows_seen = [&] {
+    size_t count = 0;
+    for (size_t at = list_.logical_scroll_top().item_ix; at < list_.item_count(); ++at) {
+      auto place = list_.bounds_for_item(at);
+      if (!place || place->bottom() > list_.viewport_bounds().bottom()) break;
+      ++count;
+    }
+    return std::max<size_t>(count, 1);
+  };
+  size_t target = row;
+  if (key == "up") {
+    target = row - std::min<size_t>(row, 1);
+  } else if (key == "down") {
+    target = row + 1;
+  } else if (key == "home") {
+    target = 0;
+  } else if (key == "end") {
+    target = lists_.rows().size();
+  } else if (key == "pageup") {
+    target = row - std::min(row, rows_seen());
+  } else if (key == "pagedown") {
+    target = row + rows_seen();
+  } else {
+    return false;
+  }
+  lists_.select(target);
+  reveal_selected_row();
+  focus(default_action(lists_), window, cx);
+  return true;
+}
+
+bool ServersView::press_key(const vantor::KeyPress& press, Window& window, Context& cx) {
+  const DoorView& view = door_.view();
+  KeyPlace place = focused_entry() ? KeyPlace::Field : KeyPlace::Controls;
+  if (view.is<DoorView::Confirm>() || view.is<DoorView::ConfirmForget>()) place = KeyPlace::Text;
+  PageKey key = page_key(press, place);
+  switch (key) {
+    case PageKey::Other: return false;
+    case PageKey::Held: return true;
+    case PageKey::Next:
+    case PageKey::Previous: {
+      auto order = focus_order(view, lists_, shelf_.is_usable());
+      focus(step_focus(order, door_.focused, key == PageKey::Previous), window, cx);
+      return true;
+    }
+    case PageKey::Press:
+      if (!seen_.is_seen()) return true;
+      if (place == KeyPlace::Field) {
+        if (door_.name.marked().empty()) this->press({DoorAction::SaveName}, window, cx);
+      } else {
+        this->press(door_.focused, window, cx);
+      }
+      return true;
+    case PageKey::Leave: this->press({DoorAction::Back}, window, cx); return true;
+    default: return scroll_by_key(key, door_.scroll());
+  }
+}
+
+bool ServersView::press_page_key(const vantor::KeyPress& press, Window& window, Context& cx) {
+  const std::optional<size_t> choice = page_.focused_choice();
+  OpenPage::KeyUse use = page_.press_key(press);
+  place_focus(window);
+  // What would be used has to be looked at first.
+  if (page_.focused_choice() != choice) seen_.renew(window);
+  bool leaves = use.pressed == PageControl{PageControl::Back};
+  if (use.pressed && (leaves || seen_.is_seen()))
+    act_on_page(*use.pressed, page_.press(*use.pressed), window, cx);
+  return use.is_used;
+}
+
+}  // namespace corvel

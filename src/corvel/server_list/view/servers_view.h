@@ -1,0 +1,130 @@
+// The servers window: the list that terminals are opened from, and the pages by which servers come
+// into it and go. Whoever shows it opens the terminals.
+//
+//   servers_view.cc    pages, focus and keys
+//   press_action.cc    what can be done with the servers of the list
+//   add_server.cc      invitations, and servers over SSH
+//   render_servers.cc  what is seen
+//
+// Main thread only.
+#pragma once
+#include <expected>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "corvel/chrome/shelf.h"
+#include "corvel/pages/view/manage_sheet.h"
+#include "corvel/pages/view/seen_mark.h"
+#include "corvel/pages/view/typed_ahead.h"
+#include "corvel/screen/key_match.h"
+#include "corvel/server_list/view/door_page.h"
+#include "corvel/servers/server_choice.h"
+#include "vantor/elements/list.h"
+#include "vantor/window/window.h"
+
+namespace corvel {
+
+struct DoorSheet;
+
+class ServersView {
+ public:
+  using Window = vantor::Window;
+  using Context = vantor::EntityContext<ServersView>;
+
+  struct Start {
+    /// None where nothing can be read or kept.
+    std::optional<std::string> config_dir;
+    /// Carries out what pages ask for.
+    AdminJobs jobs;
+    std::function<void(ServerChoice, Window&, vantor::App&)> connect;
+    /// What the user calls servers has changed, maybe in another client.
+    std::function<void(const ConnectionNames&, vantor::App&)> names_changed = {};
+  };
+  ServersView(Context& cx, Window& window, Start start);
+
+  vantor::AnyElement render(Window& window, Context& cx);
+
+  /// A terminal was left. `notice` tells why, if it wasn't the user who left it.
+  void return_to_list(std::string notice, Window& window, Context& cx);
+  void show_notice(std::string text, Context& cx);
+
+ private:
+  // ---- Pages ----
+
+  void open(DoorView view, DoorAction focus, Window& window, Context& cx);
+  void refresh_lists(Window& window, Context& cx);
+  void follow_names(Context& cx);
+  void reveal_selected_row();
+
+  // ---- The focus ----
+
+  void focus(DoorAction action, Window& window, Context& cx);
+  void place_focus(Window& window);
+  /// Null while nobody types.
+  vantor::TextEntry* focused_entry();
+
+  // ---- Keys ----
+
+  /// Before a field has them.
+  void capture_key(const vantor::KeyPress& press, Window& window, Context& cx);
+  void on_key_down(const vantor::KeyPress& press, Window& window, Context& cx);
+  bool press_key(const vantor::KeyPress& press, Window& window, Context& cx);
+  bool press_list_key(const vantor::KeyPress& press, Window& window, Context& cx);
+  bool press_page_key(const vantor::KeyPress& press, Window& window, Context& cx);
+  void paste(Window& window, Context& cx);
+
+  // ---- The servers of the list ----
+
+  void press(DoorAction action, Window& window, Context& cx);
+  void press_row(DoorAction::Kind action, const DoorRow& row, Window& window, Context& cx);
+  void toggle_pool(const DoorRow& row, Window& window, Context& cx);
+  void forget(const DoorRow& server, Window& window, Context& cx);
+  void save_name(Window& window, Context& cx);
+  void connect(ServerChoice choice, Window& window, Context& cx);
+  void go_back(Window& window, Context& cx);
+
+  // ---- New servers, and those over SSH ----
+
+  void take_invitation(std::expected<headless::PairingInvitation, std::string_view> invitation,
+                       DoorAction::Kind way, Window& window, Context& cx);
+  void paste_invitation(Window& window, Context& cx);
+  void open_qr_file(Window& window, Context& cx);
+  void open_ssh_form(std::string_view typed, Window& window, Context& cx);
+
+  /// What a control of that page asks for is `request`.
+  void act_on_page(PageControl control, std::optional<AdminRequest> request, Window& window,
+                   Context& cx);
+  void run(AdminRequest request, Window& window, Context& cx);
+  void take_outcome(AdminOutcome outcome, Window& window, Context& cx);
+  void leave_page(Window& window, Context& cx);
+
+  // ---- What is seen ----
+
+  template <class Operation>
+  auto on_this_page(Operation operation, Context& cx) const;
+  SheetControl control(DoorAction action, Context& cx) const;
+  vantor::TextField::Edit edit_field(size_t field, Context& cx) const;
+  vantor::AnyElement render_sheet(const SheetContext& sheet, Context& cx);
+  vantor::AnyElement render_page(const SheetContext& sheet, const DoorSheet& door, Context& cx);
+
+  const Start start_;
+  /// Of the sheet, and of the field that somebody types in.
+  const vantor::FocusHandle focus_;
+  const vantor::FocusHandle field_focus_;
+  vantor::Subscription activation_;
+  vantor::TaskHandle<void> names_changes_;
+
+  Shelf shelf_;
+  PasteLatch paste_latch_;
+  SeenMark seen_;
+  TypedAhead typed_ahead_;
+
+  ServerLists lists_;
+  vantor::ListState list_{0, vantor::ListAlignment::Top, 200};
+  DoorPage door_;
+  OpenPage page_;
+};
+
+}  // namespace corvel
