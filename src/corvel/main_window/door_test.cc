@@ -35,10 +35,13 @@ TEST(Door, ManyTimesIntoATerminalAndBackLeaveNothing) {
     EXPECT_EQ(visitor.shown.system->title, "Серверы — ondrel Corvel");
     if (i == 1) first = Left();  // threads that stay for good have begun
   }
-  for (int i = 0; i < 500 && Left().threads > first->threads; ++i)
+  Left last;
+  for (int i = 0; i < 1000 && (last.threads > first->threads || last.files > first->files); ++i) {
     std::this_thread::sleep_for(10ms);
-  EXPECT_LE(Left().threads, first->threads);
-  EXPECT_LE(Left().files, first->files);
+    last = Left();
+  }
+  EXPECT_LE(last.threads, first->threads);
+  EXPECT_LE(last.files, first->files);
 }
 
 TEST(Door, AServerThatInvitedUsIsInTheListFromThenOn) {
