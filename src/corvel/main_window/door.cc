@@ -34,8 +34,7 @@ Door::Door(Context& cx, Window& window, Start start)
                                                                  .jobs = run,
                                                                  .connect = connect,
                                                                  .names_changed = names_changed});
-  if (start.remembered)
-    this->connect(std::move(start.remembered), headless::LocalMux(), window, cx);
+  if (start.remembered) this->connect(std::move(start.remembered), {}, window, cx);
 }
 
 vantor::AnyElement Door::render(Window&, Context&) {

@@ -3,11 +3,11 @@
 #include <variant>
 
 #include "headless/records/invitation.h"
-#include "headless/records/source_kind.h"
+#include "headless/records/pool.h"
 
 namespace corvel {
 
-/// A known server, or one that the user was invited to.
-using ServerChoice = std::variant<headless::SourceKind, headless::PairingInvitation>;
+/// A known server with its address, or one that the user was invited to.
+using ServerChoice = std::variant<headless::PoolEntry, headless::PairingInvitation>;
 
 }  // namespace corvel

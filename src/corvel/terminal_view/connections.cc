@@ -35,6 +35,11 @@ Connections::Connections(std::optional<std::string> config_dir,
   current_ = slots_.seed(pool, first ? *first : local_source(pool));
 }
 
+void Connections::label(PaneSlot& slot, std::string own_label) const {
+  slot.own_label = std::move(own_label);
+  slots_.relabel(slot);
+}
+
 void Connections::choose_for_new_terminal() {
   const SlotState::Connected* session = current().connected();
   bool is_connected = session && !session->brain->connection->is_lost();
@@ -69,8 +74,7 @@ base::Receiver<SessionEvent> Connections::attach(PaneSlot& slot, WorkerEvent::At
       slot.source = headless::FarWss{server->id};
       slot.key = source_key(slot.source);
     }
-    slot.own_label = std::move(attached.label);
-    slots_.relabel(slot);
+    label(slot, std::move(attached.label));
   }
   slot.state = SlotState::Connected{std::move(attached.brain), std::move(attached.commands)};
   slot.sent_size.reset();

@@ -32,6 +32,8 @@ class Connections {
   bool is_current(const PaneSlot& slot) const { return slot.id == current_; }
   /// Null where there is none.
   PaneSlot* find(SlotId id) const { return slots_.find(id); }
+  /// What the slot is called unless the user gave it a name.
+  void label(PaneSlot& slot, std::string own_label) const;
   /// New terminals come from this machine, unless another one is connected.
   void choose_for_new_terminal();
 

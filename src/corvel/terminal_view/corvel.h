@@ -99,7 +99,7 @@ class Corvel {
     FileViewer open_file = {};
     OpenWorker open_worker = corvel::open_worker;
     /// Where terminals are wanted while none is remembered.
-    ServerChoice server = headless::LocalMux();
+    ServerChoice server = headless::PoolEntry{headless::LocalMux(), {}};
     /// The user goes back to the list of servers. The text says why, where that has to be said.
     base::Sender<std::string> leave;
   };

@@ -38,10 +38,13 @@ void Corvel::set_names(ConnectionNames names, Context& cx) {
 }
 
 void Corvel::open_server(ServerChoice server, Window& window, Context& cx) {
-  auto* invitation = std::get_if<headless::PairingInvitation>(&server);
-  if (!invitation) return open_connection(connections_.current(), window, cx);
   PaneSlot& slot = connections_.current();
-  slot.own_label = slot.label = invitation->dial;
+  if (auto* known = std::get_if<PoolEntry>(&server)) {
+    if (!known->label.empty()) connections_.label(slot, std::move(known->label));
+    return open_connection(slot, window, cx);
+  }
+  auto* invitation = std::get_if<headless::PairingInvitation>(&server);
+  connections_.label(slot, invitation->dial);
   message_.wait("Подключение…");
   follow_worker(slot, spawn_pairing_worker(std::move(*invitation), config_dir_.value_or("")),
                 window, cx);

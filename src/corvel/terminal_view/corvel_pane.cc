@@ -14,8 +14,8 @@ namespace corvel {
 static SourceKind source_of(const Corvel::Start& start) {
   if (start.remembered) return start.remembered->binding.source;
   // The server of a new pairing gets its id with the first connection.
-  auto* source = std::get_if<SourceKind>(&start.server);
-  return source ? *source : headless::FarWss{"pairing"};
+  auto* known = std::get_if<PoolEntry>(&start.server);
+  return known ? known->source : headless::FarWss{"pairing"};
 }
 
 Corvel::Corvel(Context& cx, Window& window, Start start)

@@ -1,4 +1,5 @@
 // What can be done with the servers of the list.
+#include <algorithm>
 #include <utility>
 
 #include "corvel/appearance/appearance_menu.h"
@@ -94,6 +95,12 @@ void ServersView::press_row(DoorAction::Kind action, const DoorRow& row, Window&
       return;
     default: return;
   }
+}
+
+void ServersView::connect(const SourceKind& source, Window& window, Context& cx) {
+  auto row = std::ranges::find(lists_.rows(), source, &DoorRow::source);
+  const bool has_address = row != lists_.rows().end() && row->is_saved();
+  connect(PoolEntry{source, has_address ? row->address : ""}, window, cx);
 }
 
 void ServersView::connect(ServerChoice choice, Window& window, Context& cx) {

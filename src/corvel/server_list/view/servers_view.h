@@ -82,6 +82,7 @@ class ServersView {
   void toggle_pool(const DoorRow& row, Window& window, Context& cx);
   void forget(const DoorRow& server, Window& window, Context& cx);
   void save_name(Window& window, Context& cx);
+  void connect(const SourceKind& source, Window& window, Context& cx);
   void connect(ServerChoice choice, Window& window, Context& cx);
   void go_back(Window& window, Context& cx);
 

@@ -196,7 +196,7 @@ TEST_F(ServersWindow, ABrokenPoolFileIsToldAndKept) {
   EXPECT_EQ(testing::read_file(config_ + "/far-v1/pool-v1.json"), "{");
   press({"down", "enter"});
   ASSERT_TRUE(connected_);
-  EXPECT_EQ(std::get<SourceKind>(*connected_), SourceKind(headless::LocalMux()));
+  EXPECT_EQ(std::get<PoolEntry>(*connected_), (PoolEntry{headless::LocalMux(), ""}));
 }
 
 TEST_F(ServersWindow, AServerOverSshIsSearchedForAndLeftAgain) {
