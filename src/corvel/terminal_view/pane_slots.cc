@@ -1,11 +1,8 @@
 #include "corvel/terminal_view/pane_slots.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
-#include <string_view>
 
-#include "base/trim.h"
+#include "corvel/backend/source_caption.h"
 #include "corvel/servers/source.h"
 
 namespace corvel {
@@ -24,20 +21,13 @@ void PaneSlot::reset() {
   state = SlotState::Idle{};
 }
 
-static std::string_view panes_in_russian(size_t count) {
-  if (count % 100 >= 11 && count % 100 <= 14) return "панелей";
-  if (count % 10 == 1) return "панель";
-  return count % 10 >= 2 && count % 10 <= 4 ? "панели" : "панелей";
-}
-
 std::string connection_caption(const PaneSlot& slot) {
-  if (std::holds_alternative<SlotState::Idle>(slot.state)) return "○ не подключён";
-  if (std::holds_alternative<SlotState::Connecting>(slot.state)) return "… подключение";
-  const auto* failed = std::get_if<SlotState::Failed>(&slot.state);
-  if (!failed) return fmt::format("● {} {}", slot.rows.size(), panes_in_russian(slot.rows.size()));
-  if (failed->text == "Не запущен") return "○ Не запущен";
-  const std::string_view why = base::trim(failed->text);
-  return fmt::format("× {}", why.empty() ? "оффлайн" : why);
+  if (std::holds_alternative<SlotState::Idle>(slot.state)) return pool_entry_caption({});
+  if (std::holds_alternative<SlotState::Connecting>(slot.state))
+    return pool_entry_caption({SourceState::Connecting{}});
+  if (const auto* failed = std::get_if<SlotState::Failed>(&slot.state))
+    return pool_entry_caption({SourceState::Failed{failed->text}});
+  return pool_entry_caption({SourceState::Attached{slot.rows.size()}});
 }
 
 SlotId PaneSlots::seed(const std::vector<PoolEntry>& pool, const SourceKind& primary) {
