@@ -30,6 +30,7 @@ void Corvel::open_palette(Window& window, Context& cx) {
   connect_all(window, cx);
   tell_palette_of_server();
   tell_palette_of_pauses();
+  settings_.reload();
   tell_palette_of_settings();
   cx.notify();
 }
@@ -114,8 +115,10 @@ PausedMarks Corvel::paused_marks(const PaneSlot& slot) const {
 }
 
 void Corvel::tell_palette_of_settings() {
-  if (palette_.is_open() && config_dir_)
-    palette_.palette()->load_session_settings(read_session_settings(*config_dir_));
+  if (!palette_.is_open() || !config_dir_) return;
+  const std::optional<std::string>& error = settings_.error();
+  palette_.palette()->load_session_settings(error ? base::fail(base::ErrorKind::InvalidData, *error)
+                                                  : base::Result<SessionSettings>(settings_.now()));
 }
 
 /// Another server that is connected takes the place of the one that is listed.
