@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "corvel/profile/warn.h"
+#include "corvel/settings/caret_settings.h"
 #include "vantor/window/window.h"
 
 namespace corvel {
@@ -112,6 +113,11 @@ TerminalFace terminal_face_setting(const vantor::App& app) {
   if (!known || app.has_global<EmbeddedFontsNotice>()) return {};
   const PersistentAppearance& look = known->look;
   return {look.face, look.face == Face::FiraCode && look.ligatures};
+}
+
+headless::Motion caret_motion(const vantor::App& app) {
+  return app.has_global<CaretSettings>() ? app.global<CaretSettings>().motion()
+                                         : headless::Motion::Smooth;
 }
 
 std::optional<vantor::WindowAppearance> window_appearance_from_settings(const vantor::App& app) {

@@ -34,6 +34,8 @@ void install_appearance_and_keys(vantor::App& app, const base::Result<std::strin
 Tone appearance_tone(const vantor::App& app);
 float appearance_font_size(const vantor::App& app);
 TerminalFace terminal_face_setting(const vantor::App& app);
+/// How the terminal's caret moves.
+headless::Motion caret_motion(const vantor::App& app);
 /// For the options of a new window; none follows the system.
 std::optional<vantor::WindowAppearance> window_appearance_from_settings(const vantor::App& app);
 

@@ -210,8 +210,6 @@ class Corvel {
   void apply(SessionEvent::JumpListChanged& changed, Window& window, Context& cx);
   void apply(SessionEvent::PermissionRequested& asked, Window& window, Context& cx);
 
-  // Answers to what this view doesn't ask for yet. Whoever asks takes the line away.
-
   // ---- The pane that is shown ----
 
   bool accepts(const ActivePane& pane, std::optional<uint64_t> request) const;
@@ -338,6 +336,7 @@ class Corvel {
   void apply(PaletteEffect::Command& command, Window& window, Context& cx);
   void apply(AppearanceChoice& choice, Window& window, Context& cx);
   // Only offered where a server leads to machines, which none does yet.
+  // The palette has no machines to offer yet, so nobody asks for these.
   void apply(PaletteEffect::FleetRefresh&, Window&, Context&) {}
   void apply(PaletteEffect::FleetSelect&, Window&, Context&) {}
   void apply(PaletteEffect::FleetTogglePool&, Window&, Context&) {}

@@ -8,7 +8,6 @@
 #include "corvel/appearance/appearance_menu.h"
 #include "corvel/file_drop/view/drop_card.h"
 #include "corvel/screen/screen_canvas.h"
-#include "corvel/settings/caret_settings.h"
 #include "corvel/terminal_view/corvel.h"
 #include "vantor/elements/canvas.h"
 #include "vantor/elements/div.h"
@@ -23,10 +22,6 @@ using vantor::ButtonRelease;
 using vantor::DispatchPhase;
 using vantor::div;
 using vantor::MouseButton;
-
-static Motion caret_motion(const App& app) {
-  return app.has_global<CaretSettings>() ? app.global<CaretSettings>().motion() : Motion::Smooth;
-}
 
 /// A listener that calls one of the view's operations.
 template <class Event>

@@ -39,10 +39,6 @@ const Option faces[] = {{"font-system", "Системный", Face::System},
 const Option ligatures[] = {{"ligatures-off", "Выключены", Ligatures{false}},
                             {"ligatures-on", "Включены", Ligatures{true}}};
 
-Motion caret_motion(const App& app) {
-  return app.has_global<CaretSettings>() ? app.global<CaretSettings>().motion() : Motion::Smooth;
-}
-
 /// What couldn't be read or kept.
 std::vector<std::string> notices(const App& app) {
   std::vector<std::string> notices;
