@@ -25,6 +25,7 @@ constexpr Key key_c{{8, 67, 54}, {"c", "C", "с", "С"}};
 constexpr Key key_n{{45, 78, 57}, {"n", "N", "т", "Т"}};
 constexpr Key key_o{{31, 79, 32}, {"o", "O", "щ", "Щ"}};
 constexpr Key key_s{{1, 83, 39}, {"s", "S", "ы", "Ы"}};
+constexpr Key key_space{{49, 32, 65}, {" ", "space", " ", "space"}};
 constexpr Key key_v{{9, 86, 55}, {"v", "V", "м", "М"}};
 
 constexpr Modifiers control{.control = true};
@@ -69,6 +70,18 @@ bool is_ctrl_shift_n(const Keystroke& keystroke, const PlatformKey& key) {
   return is_ctrl_shift(key_n, keystroke, key);
 }
 
+bool is_ctrl_space(const Keystroke& keystroke, bool with_shift, const PlatformKey& key) {
+  Modifiers held = keystroke.modifiers;
+  held.shift |= key.kind != Kind::None && key.modifiers.shift;
+  return is_key_space(keystroke.key, key) && held == (with_shift ? control_shift : control);
+}
+
+bool is_key_c(std::string_view text, const PlatformKey& key) {
+  return is_key(key_c, text, key);
+}
+bool is_key_space(std::string_view text, const PlatformKey& key) {
+  return is_key(key_space, text, key);
+}
 bool is_key_n(std::string_view text, const PlatformKey& key) {
   return is_key(key_n, text, key);
 }

@@ -23,8 +23,14 @@ bool is_ctrl_shift_s(const vantor::Keystroke& keystroke,
                      const vantor::PlatformKey& key = vantor::last_platform_key());
 bool is_ctrl_shift_n(const vantor::Keystroke& keystroke,
                      const vantor::PlatformKey& key = vantor::last_platform_key());
+/// With Shift, or without it.
+bool is_ctrl_space(const vantor::Keystroke& keystroke, bool with_shift,
+                   const vantor::PlatformKey& key = vantor::last_platform_key());
 
 // The key alone, whatever is held with it: for its release.
+bool is_key_c(std::string_view text, const vantor::PlatformKey& key = vantor::last_platform_key());
+bool is_key_space(std::string_view text,
+                  const vantor::PlatformKey& key = vantor::last_platform_key());
 bool is_key_n(std::string_view text, const vantor::PlatformKey& key = vantor::last_platform_key());
 bool is_key_o(std::string_view text, const vantor::PlatformKey& key = vantor::last_platform_key());
 bool is_key_s(std::string_view text, const vantor::PlatformKey& key = vantor::last_platform_key());

@@ -46,6 +46,13 @@ TEST(KeyMatch, KnowsShortcutsInEveryLayout) {
     auto [press, key] = pressed(c.keystroke, c.code);
     EXPECT_EQ(c.match(press.keystroke, key), c.matches) << c.keystroke << ' ' << c.code;
   }
+  for (std::string_view held : {"ctrl-space", "ctrl-shift-space", "ctrl-alt-space", "space"}) {
+    for (uint32_t code : {0, 32}) {
+      auto [press, key] = pressed(held, code);
+      EXPECT_EQ(is_ctrl_space(press.keystroke, false, key), held == "ctrl-space") << held;
+      EXPECT_EQ(is_ctrl_space(press.keystroke, true, key), held == "ctrl-shift-space") << held;
+    }
+  }
   EXPECT_TRUE(is_key_s("ы", {}));
   EXPECT_TRUE(is_key_o("anything", {.kind = PlatformKey::Kind::X11KeyCode, .code = 32}));
   EXPECT_FALSE(is_key_n("o", {}));

@@ -19,7 +19,9 @@ LinkResult<> send_greeting(DialedGateway& gateway, const json::Value& greeting) 
 LinkResult<WebSocket::Message> receive_message(DialedGateway& gateway) {
   auto message = gateway.socket.receive(gateway.deadline.patience());
   if (message) return *std::move(message);
-  if (message.error().kind == base::ErrorKind::InvalidData) return refuse_handshake();
+  const base::ErrorKind kind = message.error().kind;
+  if (kind == base::ErrorKind::InvalidData || kind == base::ErrorKind::TooLarge)
+    return refuse_handshake();
   return std::unexpected(
       gateway.deadline.explain(message.error(), {"Corvel gateway connection closed", true}));
 }

@@ -1,7 +1,5 @@
 #include "platform/web/http_head.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 #include "base/ascii.h"
@@ -46,9 +44,15 @@ bool HttpFields::lists(std::string_view name, std::string_view word) const {
 }
 
 std::string write_http_head(const HttpHead& head) {
-  std::string text = head.first_line + "\r\n";
-  for (const auto& [name, value] : head.fields) text += fmt::format("{}: {}\r\n", name, value);
-  return text + "\r\n";
+  size_t size = head.first_line.size() + 4;
+  for (const auto& [name, value] : head.fields) size += name.size() + value.size() + 4;
+  std::string text;
+  text.reserve(size);  // what moved would leave a password behind
+  text.append(head.first_line).append("\r\n");
+  for (const auto& [name, value] : head.fields)
+    text.append(name).append(": ").append(value).append("\r\n");
+  text.append("\r\n");
+  return text;
 }
 
 std::optional<HttpHead> read_http_head(std::string_view text) {

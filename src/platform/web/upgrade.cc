@@ -8,6 +8,7 @@
 #include "base/base64.h"
 #include "base/decimal.h"
 #include "platform/os/random.h"
+#include "platform/os/secrets.h"
 #include "platform/web/websocket.h"
 
 namespace platform {
@@ -73,7 +74,12 @@ Result<OpenedWebSocket> open_websocket(TlsStream stream, const UpgradeRequest& r
                  {"Sec-WebSocket-Version", "13"},
                  {"Sec-WebSocket-Key", key}}};
   add_all(head.fields, request.fields);
-  TRY(stream.send(write_http_head(head), patience));
+  std::string text = write_http_head(head);
+  Result<> sent = stream.send(text, patience);
+  // They may tell a password or a key.
+  wipe(text);
+  for (auto& [name, value] : head.fields) wipe(value);
+  TRY(std::move(sent));
 
   ReceivedHead answer = TRY(receive_head(stream, patience));
   const HttpFields& fields = answer.head.fields;

@@ -122,7 +122,7 @@ TEST(WebSocketMessages, FramesThatBreakTheRulesEndTheConnection) {
   EXPECT_EQ(outcome("\x01\x01h\x89\x01p\x80\x01i", 2), "hi " + closed) << "in parts, with a ping";
   EXPECT_EQ(outcome("\x81\x02hi\x88\x00"s, 2), "hi " + closed) << "a proper end";
   EXPECT_EQ(outcome("\x81\x02hi\x82\x05hal", 9), "hi " + closed) << "half a frame";
-  EXPECT_EQ(outcome("\x81\x03hey", 2), invalid) << "too long";
+  EXPECT_EQ(outcome("\x81\x03hey", 2), "! the other side sent too long a message");
   EXPECT_EQ(outcome("\x01\x02he\x80\x01y", 2), "! the other side sent too long a message");
   EXPECT_EQ(outcome("\x82\x7F\x7F\xFF\xFF\xFF\xFF\xFF\xFF\xFF..", 99), invalid);
   EXPECT_EQ(outcome("\x81\x01\xFF", 9), invalid) << "no text";

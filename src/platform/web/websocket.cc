@@ -37,7 +37,7 @@ struct WebSocket::State {
   Result<> parse();
   /// Encrypts what the library has to say.
   Result<> encrypt();
-  void say_goodbye();
+  void say_goodbye(Reason reason);
 
   TlsStream stream;
   std::string early;
@@ -120,7 +120,7 @@ void WebSocket::State::begin_frame(const wslay_event_on_frame_recv_start_arg& fr
     coming.kind = frame.opcode == WSLAY_TEXT_FRAME ? Text : Binary;
   }
   if (frame.payload_length > limit - coming.bytes.size()) {
-    end = {ErrorKind::InvalidData, 0, "the other side sent too long a message"};
+    end = {ErrorKind::TooLarge, 0, "the other side sent too long a message"};
   } else {
     coming.bytes.reserve(coming.bytes.size() + std::min(frame.payload_length, first_piece));
   }
@@ -160,7 +160,6 @@ WebSocket::~WebSocket() = default;
 
 void WebSocket::limit_messages(size_t bytes) {
   state_->limit = bytes;
-  wslay_event_config_set_max_recv_msg_length(state_->frames.get(), bytes);
 }
 
 // ---- Without waiting ----
@@ -216,19 +215,19 @@ Result<> WebSocket::await_change(const Patience& patience) const {
 
 // ---- The end ----
 
-void WebSocket::State::say_goodbye() {
-  wslay_event_queue_close(frames.get(), WSLAY_CODE_NORMAL_CLOSURE, nullptr, 0);
+void WebSocket::State::say_goodbye(Reason reason) {
+  wslay_event_queue_close(frames.get(), reason, nullptr, 0);
   (void)encrypt();
 }
 
-void WebSocket::close() {
-  state_->say_goodbye();
+void WebSocket::close(Reason reason) {
+  state_->say_goodbye(reason);
   state_->stream.close();
   socket().shut_down();
 }
 
 void WebSocket::finish(const Patience& patience) {
-  state_->say_goodbye();
+  state_->say_goodbye(Done);
   // The other side closes when it has read that far. If we closed first, what it is writing now
   // would be answered with a reset, which may overtake our own last words.
   while (receive(patience)) continue;

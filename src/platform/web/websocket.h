@@ -8,6 +8,7 @@
 // One thread at a time uses a WebSocket; any thread may shut its socket down.
 #pragma once
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
@@ -41,7 +42,8 @@ class WebSocket {
 
   /// The next message, none while it isn't there. Pings are answered by themselves. Errors:
   /// "not connected" when the other side has closed, "unexpected end" when it went without
-  /// that, "invalid data" when it broke the rules, and those of the connection.
+  /// that, "too large" when it said too much at once, "invalid data" when it broke the rules, and
+  /// those of the connection.
   base::Result<std::optional<Message>> read();
   /// Takes the whole message; flush() sends it.
   base::Result<> write(Kind kind, std::string_view bytes);
@@ -59,9 +61,11 @@ class WebSocket {
 
   // ---- The end ----
 
+  /// Why one hangs up, as the other side is told.
+  enum Reason : uint16_t { Done = 1000, WrongContent = 1007 };
   /// Tells the other side that this was all, as far as that goes without waiting, and shuts the
   /// socket down.
-  void close();
+  void close(Reason reason = Done);
   /// The same once the other side has got everything. What it still says is dropped.
   void finish(const Patience& patience);
   const Socket& socket() const;
