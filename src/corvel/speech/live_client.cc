@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "corvel/speech/live_messages.h"
-#include "platform/os/disk.h"
 #include "platform/os/network.h"
+#include "platform/web/https_get.h"
 #include "platform/web/websocket.h"
 
 namespace corvel {
@@ -25,9 +25,6 @@ constexpr std::string_view connection_lost = "Связь с Gemini прерва�
 
 constexpr char service_path[] =
     "/ws/google.ai.generativelanguage.v1beta.GenerativeService.BidiGenerateContent";
-/// As Debian keeps them.
-constexpr char system_roots[] = "/etc/ssl/certs/ca-certificates.crt";
-
 /// How long each step of connecting may take, and each write.
 constexpr auto step_limit = 6s;
 /// So long a reply is awaited before the next sound is looked for.
@@ -80,8 +77,8 @@ SpeechResult<WebSocket> open_service(platform::TlsStream stream, const SpeechSer
 
 SpeechResult<WebSocket> connect(TurnShared& turn, const SpeechService& service, Secret key) {
   platform::Socket socket = TRY(reach(turn, service));
-  std::string roots = service.roots ? *service.roots
-                                    : TRY(or_say(platform::read_file(system_roots), not_connected));
+  std::string roots =
+      service.roots ? *service.roots : TRY(or_say(platform::system_roots(), not_connected));
   auto stream =
       TRY(or_say(platform::TlsStream::connect(std::move(socket),
                                               platform::NamedServer{service.host, std::move(roots)},

@@ -2,13 +2,12 @@
 #include <fmt/format.h>
 #include <openssl/sha.h>
 
-#include <array>
 #include <utility>
 
 #include "base/base64.h"
-#include "base/decimal.h"
 #include "platform/os/random.h"
 #include "platform/os/secrets.h"
+#include "platform/web/received_head.h"
 #include "platform/web/websocket.h"
 
 namespace platform {
@@ -18,31 +17,6 @@ using base::Result;
 
 namespace {
 
-constexpr size_t longest_head = 64 << 10;
-
-struct ReceivedHead {
-  HttpHead head;
-  /// What came behind it.
-  std::string rest;
-};
-
-Result<ReceivedHead> receive_head(TlsStream& stream, const Patience& patience) {
-  constexpr std::string_view head_end = "\r\n\r\n";
-  std::string text;
-  while (text.size() < longest_head) {
-    std::array<char, 4096> buffer;
-    size_t count = TRY(stream.receive(buffer, patience));
-    if (count == 0) return base::fail(ErrorKind::UnexpectedEnd, "the other side hung up");
-    text.append(buffer.data(), count);
-    size_t end = text.find(head_end);
-    if (end == text.npos) continue;
-    auto head = read_http_head(std::string_view(text).substr(0, end));
-    if (!head) break;
-    return ReceivedHead{*std::move(head), text.substr(end + head_end.size())};
-  }
-  return base::fail(ErrorKind::InvalidData, "the other side doesn't speak HTTP");
-}
-
 /// What a server answers to prove that it has understood.
 std::string accept_key(std::string_view key) {
   std::string text = std::string(key) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11";
@@ -50,12 +24,6 @@ std::string accept_key(std::string_view key) {
   SHA1(reinterpret_cast<const unsigned char*>(text.data()), text.size(),
        reinterpret_cast<unsigned char*>(digest.data()));
   return base::encode_base64(digest);
-}
-
-/// The one of an answer; 0 where it is none.
-long http_status(std::string_view first_line) {
-  if (!first_line.starts_with("HTTP/1.1 ")) return 0;
-  return base::decimal<uint16_t>(first_line.substr(9, 3)).value_or(0);
 }
 
 void add_all(HttpFields& fields, const HttpFields& more) {

@@ -1,0 +1,199 @@
+// Releases as the programs minisign, sha256sum and tar make them, damaged in one place each.
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <optional>
+
+#include "headless/release/archive.h"
+#include "headless/release/managed_release.h"
+#include "headless/release/version.h"
+#include "platform/web/testing/answering_server.h"
+#include "testing/temp_folder.h"
+
+namespace headless {
+namespace {
+
+TEST(HeadlessVersion, AreOrderedAndExact) {
+  const std::string_view ordered[] = {
+      "0.0.0",       "0.5.57", "1.2.3-dev.0", "1.2.3-dev.7",
+      "1.2.3-dev.8", "1.2.3",  "1.2.10",      "18446744073709551615.0.0"};
+  for (size_t a = 0; a < std::size(ordered); ++a) {
+    for (size_t b = 0; b < std::size(ordered); ++b)
+      EXPECT_EQ(compare_headless_versions(ordered[a], ordered[b]), a > b) << ordered[a];
+  }
+  for (auto text : {"", "1.2", "1.2.3.4", "01.2.3", "1.2.3-dev.", "1.2.3-dev.01", "+1.2.3",
+                    "1.2.3 ", "1.2.3-dev.1-dev.2", "18446744073709551616.0.0"}) {
+    EXPECT_FALSE(parse_headless_version(text)) << text;
+    EXPECT_FALSE(compare_headless_versions("9.9.9", text)) << text;
+  }
+}
+
+/// Makes releases in a folder of its own. `$1` is the version, `$2` the machine, `$3` the word of
+/// the signed comment; `$4` changes what is packed, `$5` what was packed, `$6` what was signed.
+constexpr char make_release[] = R"(set -e
+version=$1 name=ondrel-headless-$1-linux-$2.tar.gz
+rm -rf stage $version && mkdir -p stage/bin $version
+[ -f key ] || minisign -G -W -p local-key.pub -s key >/dev/null
+cp /bin/true stage/bin/ondrel-gateway && cp /bin/true stage/bin/ondrel-mux
+printf '#!/bin/sh\n' >stage/install.sh && chmod 755 stage/install.sh stage/bin/*
+(cd stage && eval "$4")
+tar -C stage --format=gnu -czf $version/$name .
+(cd $version && eval "$5" && sha256sum *.tar.gz >SHA256SUMS && eval "$6" &&
+  minisign -S -s ../key -t "$3 $version" -m SHA256SUMS >/dev/null)
+echo $version >latest)";
+
+class ReleaseTest : public testing::Test {
+ protected:
+  struct Making {
+    std::string version = "0.6.0";
+    std::string edit_stage = ":";
+    std::string edit_archive = ":";
+    std::string edit_sums = ":";
+    std::string word = "ondrel-local";
+  };
+  void make(const Making& how) {
+    testing::write_file(folder_ / "make.sh", make_release);
+    std::string command = "cd " + folder_.path() + " && bash make.sh";
+    for (const std::string& argument :
+         {how.version, arch_, how.word, how.edit_stage, how.edit_archive, how.edit_sums}) {
+      command += " '" + argument + "'";
+    }
+    ASSERT_EQ(std::system(command.c_str()), 0);
+  }
+  base::Result<ManagedRelease> prepare() {
+    PreviewKey key = TRY(read_preview_key(folder_.path(), official_));
+    return prepare_release(arch_, profile::Preview{key.text}, folder_.path(), official_, {});
+  }
+  /// What the user reads about a release; empty where it is good.
+  std::string fault(const Making& how) {
+    make(how);
+    auto release = prepare();
+    return release ? "" : release.error().text;
+  }
+
+  testing::TempFolder folder_;
+#ifdef __aarch64__
+  const std::string arch_ = "aarch64";
+#else
+  const std::string arch_ = "x86_64";
+#endif
+  OfficialReleases official_;
+};
+
+TEST_F(ReleaseTest, IsInstalledWholeAndOnce) {
+  make({.version = "0.6.0-dev.1"});
+  auto release = prepare();
+  ASSERT_TRUE(release) << release.error().text;
+  EXPECT_EQ(release->version, "0.6.0-dev.1");
+
+  const std::string target = folder_ / "target";
+  auto installed = install_release_pair(*release, target, official_);
+  ASSERT_TRUE(installed) << installed.error().text;
+  EXPECT_EQ(testing::read_file(target + "/bin/ondrel-mux"), testing::read_file("/bin/true"));
+  EXPECT_EQ(install_release_pair(*release, target, official_).error().text,
+            "Не удалось подготовить новую пару gateway и mux");
+
+  release->archive.back() ^= 1;
+  EXPECT_EQ(install_release_pair(*release, folder_ / "other", official_).error().text,
+            "Неверный размер или SHA-256 архива Headless");
+  EXPECT_FALSE(std::filesystem::exists(folder_ / "other"));
+}
+
+TEST_F(ReleaseTest, NothingDamagedOrForeignIsTaken) {
+  const std::string damaged = "Повреждён или небезопасен архив Headless";
+  const std::string incomplete = "В архиве нужна полная пара gateway и mux и install.sh";
+  const std::string no_program =
+      "Ожидаются исполняемые ELF64 для архитектуры сервера (gateway и mux)";
+  const std::string unsigned_sums = "Не подтверждены подпись SHA256SUMS, канал или версия Headless";
+  const std::string bad_sums = "Некорректный или неоднозначный список SHA256SUMS";
+  struct Case {
+    Making making;
+    std::string fault;
+  };
+  const Case cases[] = {
+      {{}, ""},
+      {{.edit_stage = "rm install.sh"}, incomplete},
+      {{.edit_stage = "touch bin/more"}, damaged},
+      {{.edit_stage = "ln -sf /bin/true bin/ondrel-mux"}, damaged},
+      {{.edit_stage = "ln -f bin/ondrel-gateway bin/ondrel-mux"}, damaged},
+      {{.edit_stage = "chmod 644 install.sh"}, damaged},
+      {{.edit_stage = "chmod 4755 bin/ondrel-mux"}, damaged},
+      {{.edit_stage = ": >install.sh"}, damaged},
+      {{.edit_stage = "printf hello >bin/ondrel-mux"}, no_program},
+      {{.edit_stage = "truncate -s 4000 bin/ondrel-mux"}, no_program},
+      // Another machine's: bytes 18 and 19 of the header.
+      {{.edit_stage =
+            "printf \"\\050\" | dd of=bin/ondrel-mux bs=1 seek=18 conv=notrunc status=none"},
+       no_program},
+      {{.edit_archive = "truncate -s -9 *.gz"}, damaged},
+      {{.edit_archive = "printf x | gzip >>$(echo *.gz)"}, damaged},
+      {{.edit_archive = "gunzip *.gz && printf %512s x >>$(echo *.tar) && gzip *.tar"}, damaged},
+      {{.edit_archive = "mv *.gz other.tar.gz"},
+       "В подписанном выпуске нет Headless для архитектуры сервера"},
+      {{.edit_sums = "echo >>SHA256SUMS"}, bad_sums},
+      {{.edit_sums = "cat SHA256SUMS SHA256SUMS >two && mv two SHA256SUMS"}, bad_sums},
+      {{.edit_sums = "sed -i s/^./0/ SHA256SUMS && sed -i s/^0/1/ SHA256SUMS"},
+       "Неверный размер или SHA-256 архива Headless"},
+      {{.word = "ondrel"}, unsigned_sums},
+      {{.version = "1.2"}, "Некорректная версия Headless"},
+  };
+  for (const Case& c : cases) {
+    EXPECT_EQ(fault(c.making), c.fault)
+        << c.making.edit_stage << c.making.edit_archive << c.making.edit_sums << c.making.word;
+  }
+
+  make({});
+  testing::write_file(folder_ / "0.6.0/SHA256SUMS", "changed after it was signed\n");
+  EXPECT_EQ(prepare().error().text, unsigned_sums);
+  make({});
+  std::filesystem::rename(folder_ / "0.6.0", folder_ / "elsewhere");
+  std::filesystem::create_symlink("elsewhere", folder_ / "0.6.0");
+  EXPECT_EQ(prepare().error().text, "Не удалось прочитать сведения о выпуске Headless");
+}
+
+TEST_F(ReleaseTest, AFoldersKeyIsItsOwnAndStaysTheSame) {
+  make({});
+  const std::string key = read_preview_key(folder_.path(), official_).value().text;
+  auto error_with = [&](const profile::Channel& channel, std::optional<std::string> folder) {
+    return prepare_release(arch_, channel, folder, official_, {}).error().text;
+  };
+  EXPECT_EQ(error_with(profile::Official{}, folder_.path()),
+            "Источник не соответствует каналу Headless");
+  EXPECT_EQ(error_with(profile::Preview{key + "\n"}, folder_.path()),
+            "Открытый ключ Preview изменился. Проверьте источник");
+  EXPECT_EQ(error_with(profile::Official{}, {}),
+            "Не удалось прочитать сведения о выпуске Headless");
+  // The official key doesn't sign Preview releases.
+  official_.key = key.substr(key.find('\n') + 1, 56);
+  EXPECT_EQ(prepare().error().text,
+            "Некорректный открытый ключ Preview или ключ официального канала");
+}
+
+TEST_F(ReleaseTest, OfficialReleasesComeFromTheirServer) {
+  make({.word = "ondrel"});
+  const std::string key = testing::read_file(folder_ / "local-key.pub");
+  size_t announced_more = 0;
+  const platform::AnsweringServer server([&](std::string_view path) {
+    const std::string file = folder_.path() + std::string(path);
+    if (!std::filesystem::exists(file)) return std::string("HTTP/1.1 404 Not Found\r\n\r\n");
+    const std::string content = testing::read_file(file);
+    const size_t length = content.size() + (path.ends_with(".gz") ? announced_more : 0);
+    return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(length) + "\r\n\r\n" + content;
+  });
+  official_ = {server.origin(), key.substr(key.find('\n') + 1, 56), server.roots()};
+  auto prepare = [&](std::stop_token stop = {}) {
+    auto release = prepare_release(arch_, profile::Official{}, {}, official_, stop);
+    return release ? release->version : release.error().text;
+  };
+  EXPECT_EQ(prepare(), "0.6.0");
+  announced_more = 1;
+  EXPECT_EQ(prepare(), "Неверный размер или SHA-256 архива Headless");
+
+  std::stop_source stop;
+  stop.request_stop();
+  EXPECT_EQ(prepare(stop.get_token()), "Проверка Headless отменена");
+}
+
+}  // namespace
+}  // namespace headless
