@@ -5,7 +5,9 @@
 
 #include "base/thread.h"
 #include "headless/records/invitation.h"
+#include "peers/gateway/control_socket.h"
 #include "peers/gateway/house.h"
+#include "peers/gateway/owner_desk.h"
 #include "peers/gateway/serve_visitor.h"
 #include "platform/os/atomic_write.h"
 #include "platform/os/disk.h"
@@ -17,6 +19,8 @@ using base::Result;
 using platform::Wake;
 
 namespace {
+
+constexpr std::chrono::seconds invitation_time{600};
 
 /// The certificate that clients have pinned, or a first one.
 Result<platform::TlsIdentity> open_identity(const std::string& path) {
@@ -31,40 +35,55 @@ Result<platform::TlsIdentity> open_identity(const std::string& path) {
 }  // namespace
 
 struct Gateway::State {
-  State(Options options, platform::TlsIdentity identity, GuestBook guests,
+  State(Options options, platform::TlsIdentity identity, GuestBook guests, OwnerSettings settings,
         platform::Listener listener, Wake stop)
-      : house(std::move(options), std::move(identity), std::move(guests)),
+      : house(std::move(options), std::move(identity), std::move(guests), std::move(settings)),
         listener(std::move(listener)),
         stop(std::move(stop)) {}
   ~State();
 
   void run();
   void receive(platform::Socket socket);
-  /// Under the house's lock.
-  static void send_away(Visitor& visitor) {
-    visitor.must_go = true;
-    visitor.news.set();
-  }
+  void end_expired();
 
   House house;
   std::string fingerprint;
   platform::Listener listener;
   Wake stop;
   base::Thread thread;
+  std::optional<OwnerDesk> desk;
+  /// Goes first: it asks the desk.
+  std::optional<ControlSocket> control;
 };
 
 Gateway::State::~State() {
+  control.reset();
   stop.set();
   thread.join();
   std::unique_lock held(house.lock);
-  for (const auto& visitor : house.visitors) send_away(*visitor);
+  for (const auto& visitor : house.visitors) House::send_away(*visitor);
   house.changed.wait(held, [&] { return house.visitors.empty(); });
 }
 
 void Gateway::State::run() {
-  while (wait_for(listener.descriptor(), platform::Want::Read, {}, &stop) ==
-         platform::Waited::Ready) {
-    if (auto socket = listener.accept()) receive(*std::move(socket));
+  constexpr std::chrono::seconds between_looks{1};  // for devices whose time is over
+  while (true) {
+    auto waited = wait_for(listener.descriptor(), platform::Want::Read,
+                           base::Instant::clock::now() + between_looks, &stop);
+    if (waited == platform::Waited::TimedOut) {
+      end_expired();
+    } else if (waited != platform::Waited::Ready) {
+      return;
+    } else if (auto socket = listener.accept()) {
+      receive(*std::move(socket));
+    }
+  }
+}
+
+void Gateway::State::end_expired() {
+  std::lock_guard held(house.lock);
+  for (const Guest& guest : house.guests.guests()) {
+    if (guest.has_expired()) house.cut_off(guest.info.device.id);
   }
 }
 
@@ -95,11 +114,20 @@ Result<std::unique_ptr<Gateway>> Gateway::start(Options options) {
   auto identity = TRY(open_identity(options.folder + "/identity.pem"));
   std::string fingerprint = TRY(platform::certificate_fingerprint(identity.pem));
   GuestBook guests = TRY(GuestBook::open(options.folder + "/devices.json"));
+  OwnerSettings settings = TRY(read_owner_settings(options));
   auto listener = TRY(platform::network().listen({.ip = {127, 0, 0, 1}, .port = options.port}));
-  auto state = std::make_unique<State>(std::move(options), std::move(identity), std::move(guests),
-                                       std::move(listener), TRY(Wake::create()));
+  auto state =
+      std::make_unique<State>(std::move(options), std::move(identity), std::move(guests),
+                              std::move(settings), std::move(listener), TRY(Wake::create()));
   state->fingerprint = std::move(fingerprint);
+  state->desk.emplace(
+      TRY(OwnerDesk::open(state->house, TRY(state->listener.address()).port, state->fingerprint)));
   state->thread = TRY(base::Thread::start("gateway", [&state = *state] { state.run(); }));
+  if (!state->house.options.control_socket.empty()) {
+    state->control.emplace(TRY(ControlSocket::open(
+        state->house.options.control_socket,
+        [&desk = *state->desk](std::string_view request) { return desk.answer(request); })));
+  }
   return std::unique_ptr<Gateway>(new Gateway(std::move(state)));
 }
 
@@ -113,42 +141,42 @@ const std::string& Gateway::fingerprint() const {
 
 Result<std::string> Gateway::invite(Invitation kind) {
   std::unique_lock held(state_->house.lock);
-  std::string token = TRY(state_->house.guests.invite(kind, base::Instant::clock::now()));
+  auto end_here = base::Instant::clock::now() + invitation_time;
+  std::string token = TRY(state_->house.guests.invite({.kind = kind, .end = end_here}));
   held.unlock();
   headless::PairPayload payload{
       .host = "127.0.0.1", .port = address().port, .token = token, .fp = state_->fingerprint};
-  auto end = std::chrono::system_clock::now() + GuestBook::invitation_time;
+  auto end = std::chrono::system_clock::now() + invitation_time;
   auto until = std::chrono::duration_cast<std::chrono::seconds>(end.time_since_epoch()).count();
   return json::to_text(
       headless::PairResponse{.payload = json::to_text(payload),
                              .code = std::move(token),
                              .until = static_cast<uint64_t>(until),
-                             .life_s = static_cast<uint64_t>(GuestBook::invitation_time.count())});
+                             .life_s = static_cast<uint64_t>(invitation_time.count())});
 }
 
 std::optional<AskedDevice> Gateway::answer(Answer answer, std::chrono::milliseconds patience) {
   House& house = state_->house;
   auto find = [&] {
     return std::ranges::find_if(house.visitors, [](const auto& visitor) {
-      return visitor->asks.has_value() && !visitor->answer;
+      return visitor->asks.has_value() && !visitor->verdict;
     });
   };
   std::unique_lock held(house.lock);
   house.changed.wait_for(held, patience, [&] { return find() != house.visitors.end(); });
   auto found = find();
   if (found == house.visitors.end()) return std::nullopt;
-  (*found)->answer = answer;
-  (*found)->news.set();
-  return (*found)->asks;
+  auto decided = house.decide(**found, answer == Answer::Allow, true, true);
+  return decided ? std::optional((*found)->asks->device) : std::nullopt;
 }
 
 bool Gateway::revoke(std::string_view device_id) {
-  std::lock_guard held(state_->house.lock);
-  auto removed = state_->house.guests.remove(device_id);
+  House& house = state_->house;
+  std::lock_guard held(house.lock);
+  auto removed = house.guests.remove(device_id);
   if (!removed || !*removed) return false;
-  for (const auto& visitor : state_->house.visitors) {
-    if (visitor->device_id == device_id) State::send_away(*visitor);
-  }
+  ++house.revision;
+  house.cut_off(device_id);
   return true;
 }
 

@@ -44,6 +44,10 @@ struct Options {
   std::vector<Machine> machines;
   /// Whether clients may read files.
   bool allows_files = true;
+  /// Where its owner's requests arrive; empty: nowhere.
+  std::string control_socket;
+  /// The newest version of them that it understands.
+  uint32_t owner_protocol = 3;
   /// Called on the client's thread when a device waits to be let in.
   std::function<void(const AskedDevice&)> on_ask;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/sha256.h"
+#include "peers/gateway/house.h"
 #include "platform/os/atomic_write.h"
 #include "platform/os/disk.h"
 #include "platform/os/random.h"
@@ -15,7 +16,15 @@ namespace {
 
 constexpr size_t key_bytes = 32;
 
+const std::string& id_of(const Guest& guest) {
+  return guest.info.device.id;
+}
+
 }  // namespace
+
+bool Guest::has_expired() const {
+  return info.expires && *info.expires <= unix_seconds();
+}
 
 Result<GuestBook> GuestBook::open(std::string path) {
   GuestBook book(std::move(path));
@@ -32,43 +41,65 @@ Result<> GuestBook::save() const {
   return platform::write_atomic(path_, json::to_text(guests_));
 }
 
-Result<std::string> GuestBook::invite(Invitation kind, base::Instant now) {
+Result<std::string> GuestBook::invite(IssuedInvitation invitation) {
   std::string token = TRY(platform::random_hex(key_bytes));
-  invitations_.insert_or_assign(token, Invited{kind, now + invitation_time});
+  invitations_.insert_or_assign(token, std::move(invitation));
   return token;
 }
 
-std::optional<Invitation> GuestBook::find_invitation(const std::string& token,
-                                                     base::Instant now) const {
+const IssuedInvitation* GuestBook::find_invitation(const std::string& token) const {
   auto found = invitations_.find(token);
-  if (found == invitations_.end() || now >= found->second.end) return std::nullopt;
-  return found->second.kind;
+  bool is_good = found != invitations_.end() && base::Instant::clock::now() < found->second.end;
+  return is_good ? &found->second : nullptr;
 }
 
-Result<std::string> GuestBook::issue_key(const AskedDevice& device) {
+Guest* GuestBook::find(std::string_view device_id) {
+  auto found = std::ranges::find(guests_, device_id, id_of);
+  return found == guests_.end() ? nullptr : &*found;
+}
+
+Guest* GuestBook::find_by_key(std::string_view key) {
+  auto found = std::ranges::find(guests_, base::sha256_hex(key), &Guest::key_digest);
+  return found == guests_.end() || found->has_expired() ? nullptr : &*found;
+}
+
+Result<std::string> GuestBook::issue_key(const AskedDevice& device, bool is_full, bool may_read) {
   std::string key = TRY(platform::random_hex(key_bytes));
-  std::erase_if(guests_, [&](const Guest& guest) { return guest.device.id == device.id; });
-  guests_.push_back({device, base::sha256_hex(key)});
-  TRY(save());
+  std::erase_if(guests_, [&](const Guest& guest) { return id_of(guest) == device.id; });
+  Guest& guest = guests_.emplace_back();
+  guest.key_digest = base::sha256_hex(key);
+  guest.info.platform = device.platform;
+  guest.info.device = {.id = device.id,
+                       .name = device.name,
+                       .corvel = true,
+                       .rights = is_full ? "full" : "view",
+                       .files = may_read ? "read" : "none"};
+  TRY(keep(guest));
   return key;
 }
 
-std::optional<std::string> GuestBook::find_device(std::string_view key) const {
-  auto found = std::ranges::find(guests_, base::sha256_hex(key), &Guest::key_digest);
-  return found == guests_.end() ? std::nullopt : std::optional(found->device.id);
+Result<> GuestBook::keep(Guest& guest) {
+  guest.info.device.guard = TRY(platform::random_hex(8));
+  return save();
 }
 
 Result<bool> GuestBook::remove(std::string_view device_id) {
-  if (std::erase_if(guests_, [&](const Guest& guest) { return guest.device.id == device_id; }) == 0)
+  if (std::erase_if(guests_, [&](const Guest& guest) { return id_of(guest) == device_id; }) == 0)
     return false;
   TRY(save());
   return true;
 }
 
-const json::Record& describe(json::For<GuestBook::Guest>) {
+Result<> GuestBook::clear() {
+  guests_.clear();
+  invitations_.clear();
+  return save();
+}
+
+const json::Record& describe(json::For<Guest>) {
   static constexpr json::Field fields[] = {
-      json::required<&GuestBook::Guest::device>("device"),
-      json::required<&GuestBook::Guest::key_digest>("key_digest"),
+      json::required<&Guest::info>("info"),
+      json::required<&Guest::key_digest>("key_digest"),
   };
   static constexpr json::Record record{"struct Guest", json::Unknown::Refused, fields};
   return record;

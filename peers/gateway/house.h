@@ -1,18 +1,23 @@
-// What all clients of a gateway share, and what the gateway knows of each.
+// What all clients of a gateway share, what the gateway knows of each, and what its owner has set.
 #pragma once
 #include <condition_variable>
 #include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
+#include "headless/records/owner_state.h"
 #include "peers/gateway/gateway.h"
 #include "peers/gateway/guest_book.h"
 #include "platform/os/wait.h"
 #include "platform/web/certificate.h"
 
 namespace gateway {
+
+/// In seconds since 1970.
+uint64_t unix_seconds();
 
 /// A client that is connected. Its own thread serves it; others change what is below under the
 /// house's lock, and then set `news`.
@@ -21,18 +26,54 @@ struct Visitor {
 
   platform::Wake news;
   bool must_go = false;
+  /// Where it comes from. Only its own thread reads it.
+  std::string address;
   /// The device that it is, once it has shown a key.
   std::string device_id;
   /// Names it on the image channel.
   std::string image_grant;
-  // While it waits to be let in.
-  std::optional<AskedDevice> asks;
-  std::optional<Answer> answer;
+
+  struct Request {
+    AskedDevice device;
+    std::string invitation;
+    /// What the owner has to answer; empty where somebody just decides.
+    std::string nonce;
+    uint64_t number = 0;
+  };
+  /// While it waits to be let in.
+  std::optional<Request> asks;
+
+  struct Verdict {
+    /// The device's key; empty: it was refused.
+    std::string key;
+  };
+  std::optional<Verdict> verdict;
+};
+
+/// Kept in a file, as the devices are.
+struct OwnerSettings {
+  std::vector<headless::owner::Machine> machines;
+  /// Those with a brain.
+  std::set<std::string> machines_with_mux;
+  headless::owner::Policy policy;
+  bool has_key = false;
+  headless::owner::ServerPrefs prefs;
+};
+const json::Record& describe(json::For<OwnerSettings>);
+
+/// The invitation that the owner shows to everybody. The generation names its latest change.
+struct SharedInvitation {
+  std::string generation;
+  std::string token;
+  base::Instant end;
 };
 
 struct House {
-  House(Options options, platform::TlsIdentity identity, GuestBook guests)
-      : options(std::move(options)), identity(std::move(identity)), guests(std::move(guests)) {}
+  House(Options options, platform::TlsIdentity identity, GuestBook guests, OwnerSettings settings)
+      : options(std::move(options)),
+        identity(std::move(identity)),
+        guests(std::move(guests)),
+        settings(std::move(settings)) {}
 
   const Options options;
   const platform::TlsIdentity identity;
@@ -40,9 +81,25 @@ struct House {
   std::mutex lock;
   /// Somebody has come, asked or gone.
   std::condition_variable changed;
+
   // Under the lock.
+
   GuestBook guests;
   std::list<std::shared_ptr<Visitor>> visitors;
+  OwnerSettings settings;
+  SharedInvitation invitation;
+  /// Grows with each change that somebody makes here.
+  uint64_t revision = 1;
+  uint64_t last_request = 0;
+
+  /// Gives a visitor that asks its key, or refuses it.
+  base::Result<> decide(Visitor& visitor, bool is_allowed, bool is_full, bool may_read);
+  /// Ends the connections of a device. Where it still has a key it may come back.
+  void cut_off(std::string_view device_id);
+  static void send_away(Visitor& visitor) {
+    visitor.must_go = true;
+    visitor.news.set();
+  }
 };
 
 }  // namespace gateway

@@ -1,5 +1,5 @@
 // ondrel-gateway [--port PORT] [--instance NAME] [--machine NAME=INSTANCE]... [--no-files]
-//                [--folder FOLDER]
+//                [--folder FOLDER] [--owner VERSION] [--control SOCKET]
 //
 // Lets paired clients through to the brains of this machine, until its standard input ends. Started
 // again with the same port and folder it is the same gateway. Its orders, one a line:
@@ -8,9 +8,17 @@
 //   invite owner    the same as the owner's, issued over SSH
 //   allow, refuse   answers for the device that has waited longest
 //   revoke ID       cuts a device off and forgets it
+//
+// Its owner's requests arrive at the socket, in no newer version than that of --owner. Called in
+// another way, it is the program that clients run over SSH:
+//
+//   ondrel-gateway --corvel-capabilities   tells its version
+//   ondrel-gateway owner                   reads a request, asks the gateway that runs, and prints
+//                                          the reply; fails without a word where there is none
 #include <fmt/format.h>
 
 #include <iostream>
+#include <iterator>
 #include <optional>
 #include <span>
 #include <string>
@@ -18,7 +26,10 @@
 
 #include "base/decimal.h"
 #include "headless/mux/local_mux.h"
+#include "peers/gateway/control_socket.h"
 #include "peers/gateway/gateway.h"
+#include "peers/gateway/version.h"
+#include "platform/os/disk.h"
 #include "platform/os/environment.h"
 #include "platform/os/process_setup.h"
 
@@ -56,6 +67,12 @@ std::optional<gateway::Options> read_arguments(std::span<char*> given) {
       options.folder = std::move(value);
     } else if (name == "--instance") {
       options.instance = std::move(value);
+    } else if (name == "--control") {
+      options.control_socket = std::move(value);
+    } else if (name == "--owner") {
+      auto newest = base::decimal<uint32_t>(value);
+      if (!newest) return std::nullopt;
+      options.owner_protocol = *newest;
     } else if (name == "--port") {
       auto port = base::decimal<uint16_t>(value);
       if (!port) return std::nullopt;
@@ -68,7 +85,23 @@ std::optional<gateway::Options> read_arguments(std::span<char*> given) {
       return std::nullopt;
     }
   }
+  if (options.control_socket.empty() && platform::disk().info(gateway::runtime_folder())) {
+    options.control_socket =
+        gateway::control_socket_path(options.instance.empty() ? "main" : options.instance);
+  }
   return options;
+}
+
+/// Carries one request of the owner to the gateway that runs.
+int ask_as_owner() {
+  std::string request(std::istreambuf_iterator<char>(std::cin), {});
+  auto parsed = json::parse(request);
+  const std::string* instance = parsed ? parsed->find_string("instance") : nullptr;
+  if (!instance || !headless::validate_instance_name(*instance)) return 1;
+  auto reply = gateway::ask_gateway(gateway::control_socket_path(*instance), request);
+  if (!reply || reply->empty()) return 1;
+  fmt::print("{}", *reply);
+  return 0;
 }
 
 void invite(Gateway& gateway, Invitation kind) {
@@ -98,12 +131,20 @@ void obey(Gateway& gateway, std::string_view order) {
 
 int main(int argc, char** argv) {
   platform::set_up_process();
+  const std::string_view order = argc == 2 ? argv[1] : "";
+  if (order == "owner") return ask_as_owner();
+  if (order == "--corvel-capabilities") {
+    tell("ondrel-managed-v1 {}", gateway::version);
+    return 0;
+  }
   auto options = read_arguments({argv + 1, argv + argc});
   if (!options) {
     fmt::print(
         stderr,
         "usage: ondrel-gateway [--port PORT] [--instance NAME] [--machine NAME=INSTANCE]...\n"
-        "                      [--no-files] [--folder FOLDER]\n");
+        "                      [--no-files] [--folder FOLDER] [--owner VERSION] [--control "
+        "SOCKET]\n"
+        "       ondrel-gateway owner | --corvel-capabilities\n");
     return 2;
   }
   options->on_ask = [](const gateway::AskedDevice& device) {

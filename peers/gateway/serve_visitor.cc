@@ -56,12 +56,14 @@ class Conversation {
   bool recognise(const std::string& key);
   /// Gives the new device's key.
   Result<std::string> admit(const std::string& token, const AskedDevice& device);
-  Result<Answer> await_answer(const AskedDevice& device);
+  Result<std::string> await_verdict(Visitor::Request request, json::Object pending);
 
   Result<> send_catalog();
   Result<> join(const std::string& instance, const json::Value& ready, const json::Value& missing);
   Result<std::string> receive_image(const ImageOffer& offer);
-  const char* files() const { return house_.options.allows_files ? "read" : "none"; }
+  void note_arrival();
+  /// What the device may do here, as every greeting tells it.
+  json::Object with_access(json::Object greeting);
 
   House& house_;
   Visitor& visitor_;
@@ -85,43 +87,72 @@ Result<> Conversation::refuse() {
 
 bool Conversation::recognise(const std::string& key) {
   std::lock_guard held(house_.lock);
-  auto device = house_.guests.find_device(key);
-  visitor_.device_id = device.value_or("");
-  return device.has_value();
+  Guest* guest = house_.guests.find_by_key(key);
+  if (!guest) return false;
+  visitor_.device_id = guest->info.device.id;
+  return true;
 }
 
 Result<std::string> Conversation::admit(const std::string& token, const AskedDevice& device) {
   std::unique_lock held(house_.lock);
-  auto invitation = house_.guests.find_invitation(token, Instant::clock::now());
+  const IssuedInvitation* invitation = house_.guests.find_invitation(token);
+  bool is_for_device =
+      invitation && (invitation->device_id.empty() || invitation->device_id == device.id);
+  bool is_owners = is_for_device && invitation->kind == Invitation::Owner;
   held.unlock();
-  if (!invitation) TRY(refuse());
+  if (!is_for_device) TRY(refuse());
+  Visitor::Request request{.device = device, .invitation = token};
   json::Object pending{{"t", "pending"}};
-  if (invitation == Invitation::Owner)
-    pending = {{"t", "owner_pending"}, {"nonce", TRY(platform::random_hex(32))}};
-  TRY(say(pending));
-  Answer answer = TRY(await_answer(device));
-  held.lock();
-  house_.guests.spend_invitation(token);
-  held.unlock();
-  if (answer == Answer::Refuse) TRY(refuse());
-  held.lock();
-  visitor_.device_id = device.id;
-  return house_.guests.issue_key(device);
+  if (is_owners) {
+    request.nonce = TRY(platform::random_hex(32));
+    pending = {{"t", "owner_pending"}, {"nonce", request.nonce}};
+  }
+  return await_verdict(std::move(request), std::move(pending));
 }
 
-Result<Answer> Conversation::await_answer(const AskedDevice& device) {
+Result<std::string> Conversation::await_verdict(Visitor::Request request, json::Object pending) {
+  const AskedDevice device = request.device;
   std::unique_lock held(house_.lock);
-  visitor_.asks = device;
+  request.number = ++house_.last_request;
+  visitor_.asks = std::move(request);
   held.unlock();
   house_.changed.notify_all();
+  // Whoever hears of the client may answer at once; the client hears this first all the same.
+  TRY(socket_.send(WebSocket::Text, json::write(std::move(pending)),
+                   {Instant::clock::now() + greeting_time, nullptr}));
   if (house_.options.on_ask) house_.options.on_ask(device);
   // The client has nothing to say, but it may go.
   (void)socket_.receive(patience(admission_time));
   held.lock();
   visitor_.asks.reset();
-  if (!visitor_.answer || visitor_.must_go) return hang_up();
+  if (!visitor_.verdict || visitor_.must_go) return hang_up();
   visitor_.news.take();
-  return *visitor_.answer;
+  if (visitor_.verdict->key.empty()) {
+    held.unlock();
+    TRY(refuse());
+  }
+  visitor_.device_id = device.id;
+  return visitor_.verdict->key;
+}
+
+void Conversation::note_arrival() {
+  std::lock_guard held(house_.lock);
+  Guest* guest = house_.guests.find(visitor_.device_id);
+  if (!guest) return;
+  headless::owner::DeviceInfo& info = guest->info;
+  info.last = unix_seconds();
+  if (info.first == 0) info.first = info.last;
+  ++info.count;
+  info.address = visitor_.address;
+}
+
+json::Object Conversation::with_access(json::Object greeting) {
+  std::lock_guard held(house_.lock);
+  Guest* guest = house_.guests.find(visitor_.device_id);
+  headless::owner::Device device = guest ? guest->info.device : headless::owner::Device();
+  greeting.push_back({"rights", device.rights});
+  greeting.push_back({"files", house_.options.allows_files ? device.files : "none"});
+  return greeting;
 }
 
 // ---- The three protocols ----
@@ -132,8 +163,11 @@ Result<> Conversation::serve_link() {
   const json::Value* asked = hello.find("device");
   if (!token || !asked) return refuse();
   auto device = TRY(json::from_value<AskedDevice>(*asked));
-  json::Object deck{{"t", "deck"}, {"rights", "full"}, {"files", files()}};
-  if (!recognise(*token)) deck.push_back({"token", TRY(admit(*token, device))});
+  std::optional<std::string> key;
+  if (!recognise(*token)) key = TRY(admit(*token, device));
+  note_arrival();
+  json::Object deck = with_access({{"t", "deck"}});
+  if (key) deck.push_back({"token", *std::move(key)});
   TRY(say(deck));
   return join(house_.options.instance, json::Object{{"t", "mux_ready"}},
               json::Object{{"t", "error"}, {"code", "mux_unavailable"}});
@@ -147,14 +181,15 @@ Result<> Conversation::serve_places() {
   if (!route) return send_catalog();
   auto instance = find_instance(house_.options, TRY(json::from_value<headless::Route>(*route)));
   if (!instance) return say(json::Object{{"t", "stale"}});
-  return join(
-      *instance,
-      json::Object{{"t", "mux_ready"}, {"route", *route}, {"rights", "full"}, {"files", files()}},
-      json::Object{{"t", "unavailable"}});
+  return join(*instance, with_access({{"t", "mux_ready"}, {"route", *route}}),
+              json::Object{{"t", "unavailable"}});
 }
 
 Result<> Conversation::send_catalog() {
-  std::string text = json::to_text(make_catalog(house_.options));
+  std::unique_lock held(house_.lock);
+  headless::owner::Policy policy = house_.settings.policy;
+  held.unlock();
+  std::string text = json::to_text(make_catalog(house_.options, policy));
   TRY(say(json::Object{{"t", "catalog"}, {"bytes", text.size()}}));
   for (size_t begin = 0; begin < text.size(); begin += catalog_piece) {
     TRY(socket_.send(WebSocket::Binary, std::string_view(text).substr(begin, catalog_piece),
@@ -209,6 +244,8 @@ Result<std::string> Conversation::receive_image(const ImageOffer& offer) {
 
 Result<> talk(House& house, Visitor& visitor, platform::Socket socket) {
   const Patience patience{Instant::clock::now() + greeting_time, &visitor.news};
+  std::string address = TRY(socket.peer_address()).text();
+  visitor.address = address.substr(0, address.rfind(':'));
   auto stream = TRY(platform::TlsStream::accept(std::move(socket), house.identity, patience));
   platform::UpgradeOffer offer = TRY(receive_upgrade(std::move(stream), patience));
 

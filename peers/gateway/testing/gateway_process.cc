@@ -14,7 +14,8 @@ GatewayProcess::GatewayProcess(const std::string& folder, const std::string& ins
   (void)device_.enrol(*first, Invitation::Shared, Answer::Allow);  // the key matters, not the link
   std::string port = std::to_string(first->address().port);
   first.reset();
-  arguments_ = {"--folder", folder, "--instance", instance, "--port", port};
+  arguments_ = {"--folder", folder, "--instance", instance,
+                "--port",   port,   "--control",  folder + "/control.sock"};
   start();
 }
 

@@ -12,7 +12,7 @@
 #include <stop_token>
 #include <string>
 
-#include "base/result.h"
+#include "corvel/provision/run_on_server.h"
 #include "headless/records/owner_request.h"
 #include "headless/records/ssh_profile.h"
 
@@ -42,6 +42,17 @@ base::Result<OpenedOwner> open_owner_session(const std::string& config_dir,
 /// Requests are always made for version 3, and the answer has its form. An older server refuses
 /// what it doesn't know, with a text.
 base::Result<headless::owner::ResponseV3> run_owner_request(const OwnerSession& session,
+                                                            const std::string& config_dir,
+                                                            headless::owner::OwnerRequest request,
+                                                            const std::stop_token& stop);
+
+// ---- The same with another way to the server ----
+
+base::Result<OpenedOwner> open_owner_session(const RunOnServer& run, const std::string& config_dir,
+                                             const std::string& profile,
+                                             const std::stop_token& stop);
+base::Result<headless::owner::ResponseV3> run_owner_request(const RunOnServer& run,
+                                                            const OwnerSession& session,
                                                             const std::string& config_dir,
                                                             headless::owner::OwnerRequest request,
                                                             const std::stop_token& stop);

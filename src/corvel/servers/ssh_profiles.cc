@@ -36,9 +36,6 @@ using profile::Pair;
 
 namespace {
 
-std::string catalogue_path(const std::string& config_dir) {
-  return platform::join_path(config_dir, "headless-ssh-v1.json");
-}
 std::string key_path(const std::string& config_dir, std::string_view pair_id) {
   return platform::join_path(config_dir, fmt::format("headless-ssh-v1-{}.key", pair_id));
 }
@@ -66,6 +63,10 @@ bool is_for_route(const Key& key, const Address& route) {
 }
 
 }  // namespace
+
+std::string management_profiles_path(const std::string& config_dir) {
+  return platform::join_path(config_dir, "headless-ssh-v1.json");
+}
 
 std::unexpected<base::Error> ssh_profile_changed() {
   return refuse("Профиль SSH изменён или недоступен. Откройте список заново.");
@@ -134,7 +135,7 @@ Result<> find_profile_for_target(const std::string& config_dir, const profile::S
 // ---- Reading ----
 
 Result<Catalogue> read_management_profiles(const std::string& config_dir) {
-  auto text = read_plain_file(catalogue_path(config_dir));
+  auto text = read_plain_file(management_profiles_path(config_dir));
   if (!text) return ssh_profile_changed();
   if (!*text) return Catalogue();
   auto catalogue = json::from_text<Catalogue>(**text);
@@ -172,7 +173,7 @@ Result<Key> read_profile_key_file(const std::string& config_dir, const Address& 
 // ---- Writing ----
 
 Result<> write_ssh_profiles_file(const ServerListLock& lock, const Catalogue& catalogue) {
-  return write_record(catalogue_path(lock.config_dir()), catalogue);
+  return write_record(management_profiles_path(lock.config_dir()), catalogue);
 }
 
 Result<> replace_management_entry(const ServerListLock& lock, const Entry& expected,

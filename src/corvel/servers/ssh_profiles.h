@@ -15,6 +15,9 @@ namespace corvel {
 
 namespace profile = headless::profile;
 
+/// The file of all profiles.
+std::string management_profiles_path(const std::string& config_dir);
+
 /// "Профиль SSH изменён или недоступен. Откройте список заново."
 std::unexpected<base::Error> ssh_profile_changed();
 

@@ -95,7 +95,9 @@ Result<SshExit> run_ssh_program(SshCommand command, std::string_view request,
 
 base::Error explain_exit(const SshExit& exit) {
   constexpr int failed_connection = 255;
-  auto error = [](std::string text) { return base::Error{ErrorKind::Other, 0, std::move(text)}; };
+  auto error = [](std::string text, int status = 0) {
+    return base::Error{ErrorKind::Other, status, std::move(text)};
+  };
   if (exit.code == failed_connection) {
     return error(exit.failure ? exit.failure->text
                               : "SSH: соединение завершилось без пояснения (код 255). Проверьте "
@@ -109,15 +111,19 @@ base::Error explain_exit(const SshExit& exit) {
         "3 "
         "и права на запуск.");
   }
-  return error(fmt::format("Ошибка команды SSH ({})", exit.code));
+  return error(fmt::format("Ошибка команды SSH ({})", exit.code), exit.code);
 }
 
 Result<std::string> run_ssh_command(SshCommand command, std::string_view request,
                                     const SshDeadline& deadline) {
-  SshExit exit = TRY(run_ssh_program(std::move(command), request, deadline));
-  if (exit.code != 0) return std::unexpected(explain_exit(exit));
-  if (!exit.is_request_sent) return refuse("Не удалось полностью передать запрос SSH");
-  return std::move(exit.output);
+  auto exit = run_ssh_program(std::move(command), request, deadline);
+  if (!exit) {
+    exit.error().number = 0;  // the system's: no command has ended
+    return std::unexpected(std::move(exit).error());
+  }
+  if (exit->code != 0) return std::unexpected(explain_exit(*exit));
+  if (!exit->is_request_sent) return refuse("Не удалось полностью передать запрос SSH");
+  return std::move(exit->output);
 }
 
 }  // namespace corvel

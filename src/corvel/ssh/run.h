@@ -29,10 +29,12 @@ struct SshExit {
 base::Result<SshExit> run_ssh_program(SshCommand command, std::string_view request,
                                       const SshDeadline& deadline);
 
-/// Why a program has failed, for the user.
+/// Why a program has failed, for the user. The number is the exit status of a remote command that
+/// has run, and 0 where none has.
 base::Error explain_exit(const SshExit& exit);
 
-/// Gives what the remote command wrote, if it succeeded.
+/// Gives what the remote command wrote, if it succeeded; otherwise the errors are those of
+/// explain_exit(), too.
 base::Result<std::string> run_ssh_command(SshCommand command, std::string_view request,
                                           const SshDeadline& deadline);
 

@@ -28,6 +28,9 @@ struct Policy {
   friend bool operator==(const Policy&, const Policy&) = default;
 };
 
+/// No captions, and a model on the server itself.
+Policy first_policy();
+
 /// A pane as its place lists it.
 struct PaneSummary {
   std::string place;
@@ -36,6 +39,7 @@ struct PaneSummary {
   std::string label;
   std::string workspace;
   std::string tab;
+  /// Empty: no agent runs there.
   std::string agent_kind;
   bool muted = false;
   friend bool operator==(const PaneSummary&, const PaneSummary&) = default;

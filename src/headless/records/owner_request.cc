@@ -246,6 +246,11 @@ static const json::Record& describe(json::For<UpdateDevice>) {
   return record;
 }
 
+bool is_only_in_version_3(const OwnerAction& action) {
+  return std::holds_alternative<SetServerPrefs>(action) ||
+         std::holds_alternative<ListPanes>(action) || std::holds_alternative<UpdateDevice>(action);
+}
+
 const json::Choices& describe(json::For<OwnerAction>) {
   static constexpr std::string_view names[] = {
       "snapshot", "access",     "discover",         "trust",      "rename",
@@ -261,6 +266,17 @@ const json::Record& describe(json::For<OwnerRequest>) {
       required<&OwnerRequest::version>("version"), required<&OwnerRequest::instance>("instance"),
       required<&OwnerRequest::boot>("boot"),       required<&OwnerRequest::revision>("revision"),
       required<&OwnerRequest::action>("action"),
+  };
+  static constexpr json::Record record{"struct OwnerRequest", Refused, fields};
+  return record;
+}
+
+const json::Record& describe(json::For<OwnerRequestV1>) {
+  static constexpr json::Field fields[] = {
+      required<&OwnerRequestV1::version>("version"),
+      required<&OwnerRequestV1::instance>("instance"),
+      required<&OwnerRequestV1::boot>("boot"),
+      required<&OwnerRequestV1::action>("action"),
   };
   static constexpr json::Record record{"struct OwnerRequest", Refused, fields};
   return record;

@@ -158,7 +158,19 @@ struct OwnerRequest {
   OwnerAction action;
 };
 
+/// Those that version 2 doesn't know.
+bool is_only_in_version_3(const OwnerAction& action);
+
+/// The same in version 1, which knows no revision.
+struct OwnerRequestV1 {
+  uint32_t version = 1;
+  std::string instance;
+  std::string boot;
+  Action action;
+};
+
 const json::Choices& describe(json::For<OwnerAction>);
 const json::Record& describe(json::For<OwnerRequest>);
+const json::Record& describe(json::For<OwnerRequestV1>);
 
 }  // namespace headless::owner

@@ -30,5 +30,12 @@ TEST(OwnerRequest, IsWrittenWithEveryMemberInOrder) {
   EXPECT_EQ(written(RenameMachine{"a", "\"\n"}), R"({"action":"rename","id":"a","name":"\"\n"})");
 }
 
+TEST(PaneSummary, MayHaveNoAgent) {
+  const PaneSummary shell{.place = "local"};
+  std::string text = json::to_text(shell);
+  EXPECT_TRUE(text.contains(R"("agent_kind":null)"));
+  EXPECT_EQ(json::from_text<PaneSummary>(text), shell);
+}
+
 }  // namespace
 }  // namespace headless::owner

@@ -39,10 +39,13 @@ SshServer::~SshServer() {
   (void)script_->wait();
 }
 
-Result<SshServer> SshServer::start() {
+Result<SshServer> SshServer::start(std::vector<std::string> programs) {
   using enum platform::Stream;
-  SshServer server(TRY(platform::start_child(
-      {.program = SSH_SERVER, .input = Pipe, .output = Pipe, .error = Inherited})));
+  SshServer server(TRY(platform::start_child({.program = SSH_SERVER,
+                                              .arguments = std::move(programs),
+                                              .input = Pipe,
+                                              .output = Pipe,
+                                              .error = Inherited})));
   const platform::Pipe& script = *server.script_->output;
   uint16_t port = TRY(parse_ssh_port(TRY(read_value(script))));
   std::string key = TRY(read_value(script));

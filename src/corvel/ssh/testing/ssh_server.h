@@ -17,8 +17,8 @@ HostKey nobodys_host_key();
 /// Ends with the object, and everything that was started over it too.
 class SshServer {
  public:
-  /// The error is why there can be none here.
-  static base::Result<SshServer> start();
+  /// The programs lie in the user's ~/.local/bin there. The error is why there can be none here.
+  static base::Result<SshServer> start(std::vector<std::string> programs = {});
   SshServer(SshServer&&) = default;
   ~SshServer();
 

@@ -1,0 +1,40 @@
+#include "peers/gateway/house.h"
+
+#include <chrono>
+
+namespace gateway {
+
+uint64_t unix_seconds() {
+  auto now = std::chrono::system_clock::now().time_since_epoch();
+  return static_cast<uint64_t>(std::chrono::duration_cast<std::chrono::seconds>(now).count());
+}
+
+base::Result<> House::decide(Visitor& visitor, bool is_allowed, bool is_full, bool may_read) {
+  Visitor::Verdict verdict;
+  if (is_allowed) verdict.key = TRY(guests.issue_key(visitor.asks->device, is_full, may_read));
+  guests.spend_invitation(visitor.asks->invitation);
+  ++revision;
+  visitor.verdict = std::move(verdict);
+  visitor.news.set();
+  return {};
+}
+
+void House::cut_off(std::string_view device_id) {
+  for (const auto& visitor : visitors) {
+    if (visitor->device_id == device_id) send_away(*visitor);
+  }
+}
+
+const json::Record& describe(json::For<OwnerSettings>) {
+  static constexpr json::Field fields[] = {
+      json::required<&OwnerSettings::machines>("machines"),
+      json::required<&OwnerSettings::machines_with_mux>("machines_with_mux"),
+      json::required<&OwnerSettings::policy>("policy"),
+      json::required<&OwnerSettings::has_key>("has_key"),
+      json::required<&OwnerSettings::prefs>("prefs"),
+  };
+  static constexpr json::Record record{"struct OwnerSettings", json::Unknown::Refused, fields};
+  return record;
+}
+
+}  // namespace gateway

@@ -1,0 +1,469 @@
+#include "peers/gateway/owner_desk.h"
+
+#include <algorithm>
+
+#include "headless/mux/local_mux.h"
+#include "headless/records/invitation.h"
+#include "headless/records/owner_request.h"
+#include "headless/records/setting_group.h"
+#include "peers/gateway/catalog.h"
+#include "peers/gateway/version.h"
+#include "platform/os/atomic_write.h"
+#include "platform/os/disk.h"
+#include "platform/os/random.h"
+
+namespace gateway {
+
+namespace owner = headless::owner;
+namespace access = owner::access;
+using base::Result;
+
+namespace {
+
+/// None: refused.
+using Outcome = std::optional<owner::OutcomeV3>;
+
+constexpr std::string_view archive_digest =
+    "9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08";
+
+/// What every machine shows.
+const headless::HostKey machine_key{
+    "ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIFAvxq2BwLnj6EGLzhcxOt8B3uOjlRkTVUCX0mnXwOju",
+    "SHA256:KwoigZE0vDOJgG310kKELeClX/ZXQ3rX8BpYSonRU2c"};
+
+std::string settings_path(const Options& options) {
+  return options.folder + "/owner.json";
+}
+
+uint64_t seconds_until(base::Instant end) {
+  auto left = std::chrono::ceil<std::chrono::seconds>(end - base::Instant::clock::now());
+  return left.count() > 0 ? static_cast<uint64_t>(left.count()) : 0;
+}
+
+owner::Ask ask_of(const Visitor& visitor) {
+  const Visitor::Request& asks = *visitor.asks;
+  return {.key = asks.number,
+          .id = asks.device.id,
+          .name = asks.device.name,
+          .corvel = true,
+          .guard = "ask-" + std::to_string(asks.number)};
+}
+
+/// One parameter of each kind.
+std::vector<owner::Setting> list_settings(const OwnerSettings& settings, uint16_t port) {
+  const std::string form = "Применение в указанной форме без перезапуска";
+  const std::string once = "Разовое действие: ";
+  auto count = [](const auto& list) { return std::to_string(list.size()); };
+  return {
+      {"Имя в приглашении", settings.prefs.display_name, "owner.json", form},
+      {"Адрес приглашения", settings.prefs.invite_host, "owner.json", form},
+      {"--port", std::to_string(port), "команда запуска",
+       "Параметр запуска, не живая запись: за запуск отвечает владелец установки"},
+      {"Подписи панелей", settings.policy.enabled ? "включены" : "выключены", "owner.json",
+       "Headless → AI-подписи. " + form},
+      {"Машины за шлюзом", count(settings.machines), "owner.json", once + "Headless → SSH-машины"},
+      {"Новое устройство", "", "", once + "Headless → Сопряжение и устройства"},
+      {"Доступ этой Corvel", "", "", once + "профиль SSH владельца → подключить эту Corvel"},
+      {"Проверка обновлений", "silent", "ONDREL_UPDATE_MODE",
+       "Только проверенная операция по SSH: профиль SSH владельца → Служба, доставка и обновления"},
+      {"Закрытая идентичность TLS", "identity.pem", "каталог шлюза",
+       "Защищено: редактора или записи из Corvel нет"},
+      {"Открытые панели", "", "mux", "Сессии → выбранная машина"},
+      {"Строк истории на панель", "50000", "mux", "на стороне владельца конкретного mux"},
+      {"pair --json", "", "", "локальный CLI. Вывод или поведение CLI"},
+  };
+}
+
+}  // namespace
+
+Result<OwnerSettings> read_owner_settings(const Options& options) {
+  auto text = platform::read_file(settings_path(options));
+  if (text) return json::from_text<OwnerSettings>(*text);
+  if (text.error().kind != base::ErrorKind::NotFound)
+    return std::unexpected(std::move(text).error());
+  OwnerSettings settings{.policy = owner::first_policy()};
+  settings.policy.enabled = true;
+  settings.policy.places = {"local"};
+  for (const Machine& machine : options.machines)
+    settings.policy.places.push_back(machine.instance);
+  return settings;
+}
+
+Result<OwnerDesk> OwnerDesk::open(House& house, uint16_t port, std::string fingerprint) {
+  house.invitation.generation = TRY(platform::random_hex(8));
+  return OwnerDesk(house, port, std::move(fingerprint), TRY(platform::random_hex(16)));
+}
+
+// ---- What is asked ----
+
+/// Carries out one action, with the house's lock.
+class OwnerDesk::Work {
+ public:
+  Work(const OwnerDesk& desk, std::unique_lock<std::mutex>& held) : desk_(desk), held_(held) {}
+
+  Outcome operator()(const owner::ReadSnapshot&) { return owner::Done(); }
+
+  // ---- Who may connect ----
+
+  Outcome operator()(const owner::Access& asked) { return std::visit(*this, asked.op); }
+  Outcome operator()(const access::Public& asked) {
+    if (!is_current(asked.generation)) return std::nullopt;
+    return invite(asked.host, asked.seconds);
+  }
+  Outcome operator()(const access::Close& asked) {
+    if (!is_current(asked.generation)) return std::nullopt;
+    return replace_invitation({}) ? changed() : std::nullopt;
+  }
+  Outcome operator()(const access::ChangeLock& asked) {
+    if (!is_current(asked.generation) || !headless::normalize_pairing_host(asked.host))
+      return std::nullopt;
+    for (const Guest& guest : house_.guests.guests()) house_.cut_off(guest.info.device.id);
+    if (!house_.guests.clear()) return std::nullopt;
+    return invite(asked.host, house_.settings.prefs.default_invite_ttl);
+  }
+  Outcome operator()(const access::Decide& asked) {
+    for (const auto& visitor : house_.visitors) {
+      if (!visitor->asks || visitor->verdict || ask_of(*visitor) != asked.ask) continue;
+      if (!house_.decide(*visitor, asked.allow, asked.full, asked.read)) return std::nullopt;
+      return owner::Done();
+    }
+    return std::nullopt;
+  }
+  Outcome operator()(const access::Rights& asked) {
+    return change(asked.device, {.rights = asked.full});
+  }
+  Outcome operator()(const access::Files& asked) {
+    return change(asked.device, {.files = asked.read});
+  }
+  Outcome operator()(const access::Expiry& asked) {
+    if (asked.seconds) return change(asked.device, {.expiry = asked.seconds});
+    Guest* guest = find(asked.device);
+    if (!guest) return std::nullopt;
+    guest->info.expires.reset();
+    return keep(*guest);
+  }
+  Outcome operator()(const access::Letters& asked) {
+    return change(asked.device, {.letters = asked.on});
+  }
+  Outcome operator()(const access::Own& asked) { return change(asked.device, {.own = asked.on}); }
+  Outcome operator()(const access::Rekey& asked) {
+    Guest* guest = find(asked.device);
+    if (!guest) return std::nullopt;
+    // The device stays in the list, but nothing opens the door to it until it is invited again.
+    guest->key_digest.clear();
+    guest->info.expires.reset();
+    guest->info.device.files = "none";
+    house_.cut_off(asked.device.id);
+    return keep(*guest);
+  }
+  Outcome operator()(const access::Revoke& asked) {
+    if (!find(asked.device) || !house_.guests.remove(asked.device.id)) return std::nullopt;
+    house_.cut_off(asked.device.id);
+    return changed();
+  }
+  Outcome operator()(const owner::UpdateDevice& asked) {
+    return change(asked.patch.device, asked.patch);
+  }
+
+  // ---- Machines ----
+
+  Outcome operator()(const owner::Discover& asked) {
+    return owner::MachineKey{asked.target, machine_key};
+  }
+  Outcome operator()(const owner::Trust& asked) {
+    auto id = platform::random_hex(8);
+    if (!id || asked.key != machine_key) return std::nullopt;
+    if (asked.replace && !remove_machine(*asked.replace)) return std::nullopt;
+    house_.settings.machines.push_back(
+        {.id = *std::move(id), .revision = 1, .target = asked.target, .key = asked.key});
+    return changed();
+  }
+  Outcome operator()(const owner::RenameMachine& asked) {
+    return change_machine(asked.id, [&](owner::Machine& found) { found.target.name = asked.name; });
+  }
+  Outcome operator()(const owner::EnableMachine& asked) {
+    return change_machine(asked.id, [&](owner::Machine& found) { found.enabled = asked.enabled; });
+  }
+  Outcome operator()(const owner::RemoveMachine& asked) {
+    return remove_machine(asked.id) ? changed() : std::nullopt;
+  }
+  Outcome operator()(const owner::InspectMachine& asked) {
+    owner::Machine* machine = find_machine(asked.id);
+    if (!machine) return std::nullopt;
+    return owner::Inspected{inspect(*machine)};
+  }
+  Outcome operator()(const owner::PlanInstall& asked) {
+    owner::Machine* machine = find_machine(asked.id);
+    if (!machine) return std::nullopt;
+    owner::Inspection inspection = inspect(*machine);
+    if (inspection.version) return owner::Message{"На машине уже есть mux " + *inspection.version};
+    return owner::Planned{plan(*machine)};
+  }
+  Outcome operator()(const owner::Install& asked) {
+    owner::Machine* machine = find_machine(asked.plan.route.id);
+    if (!machine || asked.plan != plan(*machine)) return std::nullopt;
+    house_.settings.machines_with_mux.insert(machine->id);
+    return changed();
+  }
+
+  // ---- Captions and the rest ----
+
+  Outcome operator()(const owner::SetCaptions& asked) {
+    house_.settings.policy = asked.policy;
+    // A key's text has no use here, so nobody keeps it.
+    if (asked.key) house_.settings.has_key = !asked.key->empty();
+    return changed();
+  }
+  Outcome operator()(const owner::TestModel&) {
+    return owner::Message{house_.settings.policy.model + " отвечает"};
+  }
+  Outcome operator()(const owner::SetServerPrefs& asked) {
+    house_.settings.prefs = asked.prefs;
+    return changed();
+  }
+  Outcome operator()(const owner::ListPanes& asked) {
+    owner::Policy policy = house_.settings.policy;
+    held_.unlock();  // the brain may let us wait
+    auto panes = list_panes(house_.options, policy, asked.place);
+    held_.lock();
+    if (!panes) return std::nullopt;
+    return owner::Panes{asked.place, *std::move(panes)};
+  }
+
+  // ---- Only in version 1 ----
+
+  /// Gives the token.
+  std::optional<std::string> invite_over_ssh(const std::string& device_id) {
+    constexpr std::chrono::seconds enough{180};
+    auto token = house_.guests.invite({.kind = Invitation::Owner,
+                                       .end = base::Instant::clock::now() + enough,
+                                       .device_id = device_id});
+    return token ? std::optional(*std::move(token)) : std::nullopt;
+  }
+  Outcome pair(const owner::PairClient& asked) {
+    for (const auto& visitor : house_.visitors) {
+      const auto& asks = visitor->asks;
+      bool is_meant = asks && !visitor->verdict && !asks->nonce.empty() &&
+                      asks->nonce == asked.nonce && asks->device.id == asked.id;
+      if (is_meant && house_.decide(*visitor, true, true, asked.read)) return owner::Done();
+    }
+    return std::nullopt;
+  }
+
+ private:
+  Outcome changed(owner::OutcomeV3 outcome = owner::Done()) {
+    ++house_.revision;
+    auto kept =
+        platform::write_atomic(settings_path(house_.options), json::to_text(house_.settings));
+    return kept ? Outcome(std::move(outcome)) : std::nullopt;
+  }
+
+  /// The device, if it is as the owner has seen it.
+  Guest* find(const owner::Device& device) {
+    Guest* guest = house_.guests.find(device.id);
+    return guest && guest->info.device == device ? guest : nullptr;
+  }
+  Outcome keep(Guest& guest) { return house_.guests.keep(guest) ? changed() : std::nullopt; }
+  /// All that is set in the patch.
+  Outcome change(const owner::Device& device, const owner::DevicePatch& changes) {
+    Guest* guest = find(device);
+    if (!guest) return std::nullopt;
+    owner::DeviceInfo& info = guest->info;
+    if (changes.rights) info.device.rights = *changes.rights ? "full" : "view";
+    if (changes.files) info.device.files = *changes.files ? "read" : "none";
+    if (changes.expiry) info.expires = unix_seconds() + *changes.expiry;
+    if (changes.letters) info.letters = *changes.letters;
+    if (changes.own) info.own = *changes.own;
+    // It comes back with what it may do now.
+    if (changes.rights || changes.files) house_.cut_off(device.id);
+    return keep(*guest);
+  }
+
+  bool is_current(const std::string& generation) const {
+    return generation == house_.invitation.generation;
+  }
+  bool replace_invitation(SharedInvitation invitation) {
+    auto generation = platform::random_hex(8);
+    if (!generation) return false;
+    house_.guests.spend_invitation(house_.invitation.token);
+    house_.invitation = std::move(invitation);
+    house_.invitation.generation = *std::move(generation);
+    return true;
+  }
+  Outcome invite(const std::string& host, uint64_t seconds) {
+    constexpr uint64_t year = 365 * 86400;
+    if (!headless::normalize_pairing_host(host) || seconds == 0 || seconds > year)
+      return std::nullopt;
+    auto end = base::Instant::clock::now() + std::chrono::seconds(seconds);
+    auto token = house_.guests.invite({.end = end});
+    if (!token || !replace_invitation({.token = *token, .end = end})) return std::nullopt;
+    headless::PairPayload payload{
+        .host = host, .port = desk_.port_, .token = *token, .fp = desk_.fingerprint_};
+    return changed(owner::Invitation{json::to_text(payload)});
+  }
+
+  owner::Machine* find_machine(const std::string& id) {
+    auto found = std::ranges::find(house_.settings.machines, id, &owner::Machine::id);
+    return found == house_.settings.machines.end() ? nullptr : &*found;
+  }
+  Outcome change_machine(const std::string& id, const auto& change) {
+    owner::Machine* machine = find_machine(id);
+    if (!machine) return std::nullopt;
+    change(*machine);
+    ++machine->revision;
+    return changed();
+  }
+  bool remove_machine(const std::string& id) {
+    house_.settings.machines_with_mux.erase(id);
+    return std::erase_if(house_.settings.machines,
+                         [&](const owner::Machine& machine) { return machine.id == id; }) > 0;
+  }
+  owner::Inspection inspect(const owner::Machine& machine) const {
+    owner::Inspection found{.uid = "1000",
+                            .arch = "x86_64",
+                            .path = "/home/" + machine.target.user + "/.local/bin/ondrel-mux"};
+    if (house_.settings.machines_with_mux.contains(machine.id)) found.version = version;
+    return found;
+  }
+  owner::InstallPlan plan(const owner::Machine& machine) const {
+    return {{machine.id, machine.revision}, inspect(machine), version, std::string(archive_digest)};
+  }
+
+  const OwnerDesk& desk_;
+  House& house_ = desk_.house_;
+  std::unique_lock<std::mutex>& held_;
+};
+
+// ---- What is answered ----
+
+owner::SnapshotV3 OwnerDesk::snapshot() const {
+  owner::AdminSnapshot server{
+      .boot = boot_,
+      .instance = house_.options.instance.empty() ? "main" : house_.options.instance,
+      .version = version,
+      .address = "127.0.0.1",
+      .port = port_,
+      .fingerprint = fingerprint_,
+      .clients = house_.visitors.size()};
+  server.mux_ready = headless::connect_local_mux(house_.options.instance).has_value();
+  if (server.mux_ready) server.mux_version = version;
+  for (const auto& visitor : house_.visitors) {
+    bool waits = visitor->asks && !visitor->verdict && visitor->asks->nonce.empty();
+    if (waits) server.asks.push_back(ask_of(*visitor));
+  }
+
+  std::vector<owner::DeviceInfo> devices;
+  for (const Guest& guest : house_.guests.guests()) {
+    owner::DeviceInfo& info = devices.emplace_back(guest.info);
+    info.connected = std::ranges::any_of(
+        house_.visitors, [&](const auto& visitor) { return visitor->device_id == info.device.id; });
+    server.devices.push_back(info.device);
+  }
+
+  const SharedInvitation& shared = house_.invitation;
+  const uint64_t seconds_left = shared.token.empty() ? 0 : seconds_until(shared.end);
+  const OwnerSettings& settings = house_.settings;
+  owner::SnapshotV3 state{
+      .server = std::move(server),
+      .revision = house_.revision,
+      .devices = std::move(devices),
+      .pairing = {.generation = shared.generation,
+                  .seconds_left = seconds_left,
+                  .spent = seconds_left > 0 && !house_.guests.find_invitation(shared.token)},
+      .machines = settings.machines,
+      .policy = settings.policy,
+      .has_key = settings.has_key,
+      .model_health = settings.policy.enabled ? "готова" : "",
+      .prefs = settings.prefs};
+  for (owner::Setting& setting : list_settings(settings, port_))
+    state.settings.push_back(upgrade_setting(std::move(setting)));
+  return state;
+}
+
+namespace {
+
+/// For those who speak version 2.
+std::string write_older(owner::SnapshotV3 state, owner::OutcomeV3 outcome) {
+  owner::Response reply{.version = 2,
+                        .snapshot = {.server = std::move(state.server),
+                                     .revision = state.revision,
+                                     .devices = std::move(state.devices),
+                                     .pairing = std::move(state.pairing),
+                                     .machines = std::move(state.machines),
+                                     .policy = std::move(state.policy),
+                                     .has_key = state.has_key,
+                                     .model_health = std::move(state.model_health)}};
+  for (owner::SettingV3& setting : state.settings)
+    reply.snapshot.settings.push_back({setting.id, setting.value, setting.source, setting.note});
+  std::visit(
+      [&]<class T>(T& result) {
+        if constexpr (!std::is_same_v<T, owner::Panes>) reply.result = std::move(result);
+      },
+      outcome);
+  return json::to_text(reply);
+}
+
+}  // namespace
+
+std::optional<std::string> OwnerDesk::answer(std::string_view text) const {
+  auto parsed = json::parse(text);
+  const json::Value* number = parsed ? parsed->find("version") : nullptr;
+  const uint64_t asked_version = number ? number->u64().value_or(0) : 0;
+  if (asked_version == 0 || asked_version > house_.options.owner_protocol) return std::nullopt;
+  return asked_version == 1 ? answer_old(text) : answer_new(text);
+}
+
+std::optional<std::string> OwnerDesk::answer_new(std::string_view text) const {
+  auto request = json::from_text<owner::OwnerRequest>(text);
+  if (!request) return std::nullopt;
+  std::unique_lock held(house_.lock);
+  owner::SnapshotV3 before = snapshot();
+  const bool is_look = std::holds_alternative<owner::ReadSnapshot>(request->action);
+  if (request->instance != before.server.instance) return std::nullopt;
+  if (!is_look && (request->boot != boot_ || request->revision != house_.revision))
+    return std::nullopt;
+  if (request->version == 2 && is_only_in_version_3(request->action)) return std::nullopt;
+
+  Work work(*this, held);
+  Outcome outcome = std::visit(work, request->action);
+  if (!outcome) return std::nullopt;
+  owner::SnapshotV3 state = is_look ? std::move(before) : snapshot();
+  if (request->version == 2) return write_older(std::move(state), *std::move(outcome));
+  return json::to_text(owner::ResponseV3{3, std::move(state), *std::move(outcome)});
+}
+
+std::optional<std::string> OwnerDesk::answer_old(std::string_view text) const {
+  auto request = json::from_text<owner::OwnerRequestV1>(text);
+  if (!request) return std::nullopt;
+  std::unique_lock held(house_.lock);
+  const bool is_look = std::holds_alternative<owner::ReadSnapshot>(request->action);
+  if (request->instance != snapshot().server.instance) return std::nullopt;
+  if (!is_look && request->boot != boot_) return std::nullopt;
+
+  Work work(*this, held);
+  owner::ResponseV1 reply{.version = 1};
+  struct Carry {
+    Work& work;
+    std::optional<std::string>& token;
+    Outcome operator()(const owner::ReadSnapshot&) const { return owner::Done(); }
+    Outcome operator()(const owner::Invite& asked) const {
+      token = work.invite_over_ssh(asked.id);
+      return token ? Outcome(owner::Done()) : std::nullopt;
+    }
+    Outcome operator()(const owner::PairClient& asked) const { return work.pair(asked); }
+    Outcome operator()(const owner::Decide& asked) const {
+      return work(access::Decide{asked.ask, asked.allow, true, asked.read});
+    }
+    Outcome operator()(const owner::SetFiles& asked) const {
+      return work(access::Files{asked.device, asked.read});
+    }
+    Outcome operator()(const owner::Revoke& asked) const {
+      return work(access::Revoke{asked.device});
+    }
+  };
+  if (!std::visit(Carry{work, reply.invitation}, request->action)) return std::nullopt;
+  reply.snapshot = snapshot().server;
+  return json::to_text(reply);
+}
+
+}  // namespace gateway

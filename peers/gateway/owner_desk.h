@@ -1,0 +1,40 @@
+// Answers a gateway's owner: who may connect, the shared invitation, captions, machines. What the
+// owner sets is kept beside the gateway's keys. There are no machines behind this gateway and there
+// is no language model; it answers as if there were.
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "peers/gateway/house.h"
+
+namespace gateway {
+
+/// As they were kept, or those of a new gateway.
+base::Result<OwnerSettings> read_owner_settings(const Options& options);
+
+/// Any thread may ask.
+class OwnerDesk {
+ public:
+  static base::Result<OwnerDesk> open(House& house, uint16_t port, std::string fingerprint);
+
+  /// The reply in the request's version; none where the request is refused, out of date or unknown.
+  std::optional<std::string> answer(std::string_view request) const;
+
+ private:
+  class Work;
+  OwnerDesk(House& house, uint16_t port, std::string fingerprint, std::string boot)
+      : house_(house), port_(port), fingerprint_(std::move(fingerprint)), boot_(std::move(boot)) {}
+
+  std::optional<std::string> answer_old(std::string_view request) const;
+  std::optional<std::string> answer_new(std::string_view request) const;
+  headless::owner::SnapshotV3 snapshot() const;
+
+  House& house_;
+  uint16_t port_;
+  std::string fingerprint_;
+  /// Names this run of the gateway.
+  std::string boot_;
+};
+
+}  // namespace gateway

@@ -1,0 +1,160 @@
+// What the owner of a gateway asks, and what becomes of its clients.
+#include "peers/gateway/owner_desk.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <future>
+
+#include "headless/records/invitation.h"
+#include "headless/records/owner_request.h"
+#include "peers/gateway/control_socket.h"
+#include "peers/gateway/testing/running_brain.h"
+#include "peers/gateway/testing/test_device.h"
+#include "testing/temp_folder.h"
+
+namespace gateway {
+namespace {
+
+namespace owner = headless::owner;
+using std::chrono::seconds;
+
+struct OwnerTest : testing::Test {
+  OwnerTest() {
+    setenv("HOME", home.path().c_str(), 1);
+    setenv("SHELL", "/bin/sh", 1);
+    start();
+  }
+
+  void start() {
+    gateway.reset();
+    gateway = Gateway::start({.folder = home / "gateway",
+                              .instance = "main",
+                              .control_socket = home / "run/control.sock"})
+                  .value();
+    ask(owner::ReadSnapshot());
+  }
+
+  /// Whether the gateway did it. Its answer is in `reply`.
+  bool ask(owner::OwnerAction action) {
+    const bool is_look = std::holds_alternative<owner::ReadSnapshot>(action);
+    owner::OwnerRequest request{.instance = "main", .action = std::move(action)};
+    if (!is_look) {
+      request.boot = reply.snapshot.server.boot;
+      request.revision = reply.snapshot.revision;
+    }
+    auto text = ask_gateway(home / "run/control.sock", json::to_text(request));
+    if (!text || text->empty()) return false;
+    auto read = json::from_text<owner::ResponseV3>(*text);
+    EXPECT_TRUE(read) << read.error().text;
+    reply = *std::move(read);
+    return true;
+  }
+  /// Comes with the invitation, and waits.
+  void come_with(std::string_view invitation) {
+    auto read = headless::parse_pairing_text(invitation).value();
+    device.address = read.dial;
+    device.access.pin = read.fingerprint;
+    device.access.token = read.token;
+    coming = std::async(std::launch::async, [this] {
+      headless::GatewayAdmission admission{.pending = [] {},
+                                           .save_key =
+                                               [&](const std::string& key) {
+                                                 device.access.token = key;
+                                                 return base::Result<>();
+                                               }};
+      return open_gateway_link(device.address, device.access, admission, nullptr);
+    });
+    while (ask(owner::ReadSnapshot()) && reply.snapshot.server.asks.empty()) continue;
+  }
+  template <class T>
+  const T& result() const {
+    return std::get<T>(reply.result);
+  }
+  const owner::DeviceInfo& laptop() const { return reply.snapshot.devices.at(0); }
+
+  testing::TempFolder home;
+  std::unique_ptr<Gateway> gateway;
+  owner::ResponseV3 reply;
+  TestDevice device;
+  std::future<headless::LinkResult<headless::GatewayLink>> coming;
+};
+
+TEST_F(OwnerTest, ADeviceComesWithTheSharedInvitationAndStaysAsLongAsTheOwnerWants) {
+  RunningBrain brain("main");
+  const std::string generation = reply.snapshot.pairing.generation;
+  ASSERT_TRUE(ask(owner::Access{owner::access::Public{generation, 600, "127.0.0.1"}}));
+  EXPECT_FALSE(ask(owner::Access{owner::access::Public{generation, 600, "127.0.0.1"}})) << "stale";
+  EXPECT_EQ(reply.snapshot.pairing.seconds_left, 600);
+  come_with(result<owner::Invitation>().payload);
+  EXPECT_FALSE(reply.snapshot.pairing.spent);
+
+  owner::Ask asked = reply.snapshot.server.asks.at(0);
+  EXPECT_EQ(asked.id, "laptop");
+  ASSERT_TRUE(ask(owner::Access{owner::access::Decide{asked, true, true, false}}));
+  EXPECT_TRUE(reply.snapshot.server.asks.empty());
+  EXPECT_TRUE(reply.snapshot.pairing.spent);
+  EXPECT_EQ(laptop().device.files, "none");
+  auto link = coming.get();
+  ASSERT_TRUE(link) << link.error().text;
+  EXPECT_FALSE(link->allows_files);
+
+  owner::DevicePatch patch{.device = laptop().device, .files = true, .expiry = 3600, .own = true};
+  ASSERT_TRUE(ask(owner::UpdateDevice{patch}));
+  EXPECT_FALSE(ask(owner::UpdateDevice{patch})) << "the device has changed since";
+  EXPECT_TRUE(laptop().own && laptop().expires);
+  link = device.link();
+  ASSERT_TRUE(link) << link.error().text;
+  EXPECT_TRUE(link->allows_files);
+
+  std::array<char, 4096> buffer;
+  ASSERT_TRUE(ask(owner::Access{owner::access::Expiry{laptop().device, 0}}));
+  while (link->transport->read(buffer)) continue;  // until it is cut off
+  EXPECT_FALSE(device.link());
+  ASSERT_TRUE(ask(owner::Access{owner::access::Expiry{laptop().device, {}}}));
+  link = device.link();
+  ASSERT_TRUE(link) << link.error().text;
+  ASSERT_TRUE(ask(owner::Access{owner::access::Revoke{laptop().device}}));
+  while (link->transport->read(buffer)) continue;
+  EXPECT_TRUE(reply.snapshot.devices.empty());
+}
+
+TEST_F(OwnerTest, AMachineIsTrustedAndGetsABrain) {
+  owner::Target target{"Build", "build.test", "ci", 22, "main", ""};
+  const uint64_t revision = reply.snapshot.revision;
+  ASSERT_TRUE(ask(owner::Discover{target}));
+  EXPECT_EQ(result<owner::MachineKey>().target, target);
+  ASSERT_TRUE(ask(owner::Trust{target, result<owner::MachineKey>().key, {}}));
+  EXPECT_EQ(reply.snapshot.revision, revision + 1) << "only the second was a change";
+  const std::string id = reply.snapshot.machines.at(0).id;
+  EXPECT_FALSE(reply.snapshot.machines[0].enabled);
+  ASSERT_TRUE(ask(owner::EnableMachine{id, true}));
+  ASSERT_TRUE(ask(owner::InspectMachine{id}));
+  EXPECT_FALSE(result<owner::Inspected>().status.version);
+  ASSERT_TRUE(ask(owner::PlanInstall{id}));
+  ASSERT_TRUE(ask(owner::Install{result<owner::Planned>().plan}));
+  ASSERT_TRUE(ask(owner::InspectMachine{id}));
+  EXPECT_TRUE(result<owner::Inspected>().status.version);
+
+  const std::string boot = reply.snapshot.server.boot;
+  start();
+  EXPECT_EQ(reply.snapshot.machines.at(0).target, target) << "after a restart";
+  EXPECT_NE(reply.snapshot.server.boot, boot);
+}
+
+TEST_F(OwnerTest, PanesAreListedAndTheModelAnswers) {
+  EXPECT_FALSE(ask(owner::ListPanes{"local"})) << "there is no brain";
+  RunningBrain brain("main");
+  ASSERT_TRUE(ask(owner::ListPanes{"local"}));
+  EXPECT_TRUE(result<owner::Panes>().panes.empty());
+  owner::Policy policy = reply.snapshot.policy;
+  policy.model = "small";
+  ASSERT_TRUE(ask(owner::SetCaptions{policy, "secret"}));
+  EXPECT_TRUE(reply.snapshot.has_key);
+  EXPECT_FALSE(testing::read_file(home / "gateway/owner.json").contains("secret"));
+  ASSERT_TRUE(ask(owner::TestModel()));
+  EXPECT_EQ(result<owner::Message>().message, "small отвечает");
+}
+
+}  // namespace
+}  // namespace gateway

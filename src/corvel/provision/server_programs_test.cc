@@ -1,0 +1,93 @@
+// The programs on a real server: what they refuse, and which gateways they trust.
+#include "corvel/provision/server_programs.h"
+
+#include <gtest/gtest.h>
+
+#include "corvel/provision/provision_target.h"
+#include "corvel/provision/testing/owned_server.h"
+
+namespace corvel {
+namespace {
+
+struct ServerPrograms : testing::Test {
+  void SetUp() override {
+    auto started = OwnedServer::start();
+    if (!started) GTEST_SKIP() << started.error().text;
+    server.emplace(*std::move(started));
+  }
+  std::string ask(std::string_view program, std::string_view request) {
+    const headless::profile::Address route = server->route();
+    const std::stop_token never;
+    auto answer = run({route.target, route.key, program, request, std::chrono::seconds(60), never});
+    return answer ? *answer : answer.error().text;
+  }
+  std::string summary() {
+    auto probe = run_probe_op(run, provision_target(server->route()), {});
+    return probe ? probe->summary : probe.error().text;
+  }
+
+  RunOnServer run = run_over_ssh().value();
+  std::optional<OwnedServer> server;
+};
+
+TEST_F(ServerPrograms, RefuseWhatIsNoRequestOfTheAccount) {
+  constexpr std::string_view usual =
+      R"({"version":1,"op":"probe","instance":"main","port":7000,"login":"deck","uid":1000})";
+  struct Case {
+    std::string_view from, to, error;
+  };
+  const Case cases[] = {
+      {R"("version":1)", R"("version":2)", "Wrong provisioning protocol version"},
+      {R"("uid":1000})", "\"uid\":1000}\n.", "Unexpected request body"},
+      {"1000", "1001", "SSH login or effective owner changed"},
+      {"1000", "true", "SSH login or effective owner changed"},
+      {"deck", "root", "SSH login or effective owner changed"},
+      {"main", "Current", "Invalid instance"},
+      {"main", ".x", "Invalid instance"},
+      {"7000", "80", "Expected a non-privileged server port"},
+      {"\"login\"", "\"name\"", "Incomplete request or server state; inspect before retrying"},
+  };
+  for (const Case& c : cases) {
+    std::string request(usual);
+    request.replace(request.find(c.from), c.from.size(), c.to);
+    json::Value reply = json::parse(ask(admin_program(), request + "\n")).value();
+    EXPECT_EQ(*reply.find_string("error"), c.error) << request;
+  }
+
+  const std::string look =
+      R"({"version":1,"instance":"main","boot":"","action":{"action":"snapshot"}})";
+  EXPECT_TRUE(ask(owner_relay(), R"({"login":"deck","uid":1000})"
+                                 "\n" +
+                                     look)
+                  .contains("boot"));
+  for (const char* identity : {R"({"login":"deck","uid":1000,"op":"probe"})",
+                               R"({"login":"deck","uid":null})", R"({"login":"root","uid":0})"}) {
+    EXPECT_EQ(ask(owner_relay(), identity + ("\n" + look)), "Ошибка команды SSH (1)");
+  }
+}
+
+TEST_F(ServerPrograms, RunAManagedGatewayOnlyWithItsChecksums) {
+  server->signal_gateway("KILL");
+  EXPECT_EQ(summary(), "Existing unmanaged installation, not on PATH; gateway 0.6.0");
+  server->run(R"(set -e
+umask 077
+generation=$(printf 'a%.0s' $(seq 64))
+root=.local/share/ondrel-managed/main
+mkdir -p $root/versions/$generation/bin
+cd $root
+ln -s versions/$generation current
+echo '"Official"' >source.json
+cp ~/.local/bin/ondrel-gateway current/bin
+printf '#!/bin/sh\necho ondrel-mux 0.6.0\n' >current/bin/ondrel-mux
+chmod 700 current/bin/*
+sha256sum versions/$generation/bin/ondrel-gateway versions/$generation/bin/ondrel-mux >pair-$generation.sha256)");
+  EXPECT_EQ(summary(), "Official; gateway 0.6.0, mux 0.6.0 on disk");
+  server->run("chmod g+w .local/share/ondrel-managed/main/current/bin/ondrel-mux");
+  EXPECT_EQ(summary(), "Unsafe path, permissions, symlink or wrong file owner");
+  server->run(
+      "cd .local/share/ondrel-managed/main/current/bin; chmod g-w ondrel-mux; echo >>ondrel-mux");
+  EXPECT_EQ(summary(), "Managed pair SHA-256 mismatch");
+}
+
+}  // namespace
+}  // namespace corvel
