@@ -8,6 +8,7 @@
 
 #include "base/log.h"
 #include "base/thread.h"
+#include "corvel/reader/style_runs.h"
 
 namespace corvel {
 
@@ -92,12 +93,7 @@ bool CodeColors::add_runs(Range row, StyleRuns& runs) const {
   if (chunk == chunks_.end()) return false;
   auto plain = std::ranges::upper_bound(chunk->plain, row.start, {}, &Range::end);
   if (plain != chunk->plain.end() && plain->contains(row.start)) return false;
-  auto run = std::ranges::upper_bound(chunk->runs, row.start, {}, &StyleRun::end);
-  for (; run != chunk->runs.end() && run->start < row.end; ++run) {
-    size_t start = std::max<size_t>(run->start, row.start) - row.start;
-    size_t end = std::min<size_t>(run->end, row.end) - row.start;
-    runs.push_back({static_cast<uint32_t>(start), static_cast<uint32_t>(end), run->style});
-  }
+  add_runs_of_row(chunk->runs, row, runs);
   return true;
 }
 

@@ -1,6 +1,7 @@
 #include "corvel/reader/columns.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "base/control_chars.h"
 #include "base/unicode/graphemes.h"
@@ -79,6 +80,16 @@ RowEnd column_to_byte(std::string_view text, size_t columns) {
     row = {end, column};
   }
   return row;
+}
+
+size_t text_columns(std::string_view text) {
+  size_t columns = 0;
+  while (!text.empty()) {
+    const RowEnd row = column_to_byte(text, std::numeric_limits<size_t>::max());
+    columns += row.columns;
+    text.remove_prefix(row.bytes);
+  }
+  return columns;
 }
 
 }  // namespace corvel

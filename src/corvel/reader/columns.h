@@ -17,4 +17,7 @@ struct RowEnd {
 /// How much of a line goes into a row that is so wide: something of it always does.
 RowEnd column_to_byte(std::string_view text, size_t columns);
 
+/// Of a text without line feeds, however long it is.
+size_t text_columns(std::string_view text);
+
 }  // namespace corvel

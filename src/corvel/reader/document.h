@@ -15,6 +15,8 @@
 
 #include "corvel/reader/code_colors.h"
 #include "corvel/reader/file_text.h"
+#include "corvel/reader/markdown_preview.h"
+#include "corvel/reader/row_form.h"
 #include "corvel/reader/row_table.h"
 #include "corvel/reader/search.h"
 #include "corvel/reader/token_style.h"
@@ -31,8 +33,18 @@ struct Item {
   friend bool operator==(const Item&, const Item&) = default;
 };
 
+/// What only a preview asks for.
+struct PreviewLayout {
+  /// How many there is room for.
+  size_t columns = 0;
+  /// Replaced as a whole; may be null.
+  std::shared_ptr<const Folds> folds;
+  friend bool operator==(const PreviewLayout&, const PreviewLayout&) = default;
+};
+
 struct DocumentLayout {
   std::optional<size_t> wrap_columns;
+  std::optional<PreviewLayout> preview = {};
   friend bool operator==(const DocumentLayout&, const DocumentLayout&) = default;
 };
 
@@ -61,6 +73,10 @@ class Document {
   virtual std::string_view text(Range range, std::string& buffer) const = 0;
   /// Adds runs with offsets from the start of the row.
   virtual void add_styles(const Row& row, std::string_view text, StyleRuns& runs) const = 0;
+  virtual RowForm form(size_t row) const;
+
+  /// Why it isn't what was asked for.
+  virtual std::string_view problem() const { return {}; }
 
   // ---- Items ----
 
@@ -72,11 +88,24 @@ class Document {
   virtual std::string copy(Range items, Side side) const = 0;
   virtual SearchOutcome find(const SearchQuery& query, const std::stop_token& stop) const = 0;
 
+  /// Where the file's text is that is shown at an offset, and the other way round.
+  virtual size_t source_of(size_t offset) const { return offset; }
+  virtual size_t offset_from(size_t source) const { return source; }
+
+  /// The cell of a table that shows an offset.
+  virtual std::optional<Range> cell_at(size_t offset) const;
+  /// What a click on the character at an offset folds or unfolds: its place in `Folds`.
+  virtual std::optional<size_t> fold_at(size_t offset) const;
+  /// The same of the next one from an offset on.
+  virtual std::optional<size_t> next_fold(size_t offset) const;
   /// Where a link leads that is shown at an offset.
   virtual std::optional<std::string> link_at(size_t offset) const;
   /// The row of a heading, or another place with a name.
   virtual std::optional<size_t> row_of_anchor(std::string_view name) const;
 };
+
+/// Whether what is found and selected in one is in the other, too.
+bool show_same_text(const Document& one, const Document& other);
 
 std::shared_ptr<const Document> make_document(std::shared_ptr<const FileText> file, ViewMode mode,
                                               const DocumentLayout& layout,

@@ -27,9 +27,12 @@ std::string_view FileText::encoding() const {
 
 std::span<const ViewMode> modes_of(FileClass file_class) {
   static constexpr ViewMode text[] = {ViewMode::Code, ViewMode::Raw, ViewMode::Hex};
+  static constexpr ViewMode markdown[] = {ViewMode::Code, ViewMode::Raw, ViewMode::Hex,
+                                          ViewMode::Preview};
   static constexpr ViewMode binary[] = {ViewMode::Hex, ViewMode::Raw};
   static constexpr ViewMode media[] = {ViewMode::Hex};
   switch (file_class) {
+    case FileClass::Markdown: return markdown;
     case FileClass::Binary: return binary;
     case FileClass::Image:
     case FileClass::Video: return media;

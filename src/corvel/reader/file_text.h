@@ -38,7 +38,7 @@ class FileText {
   mutable DecodedText decoded_;
 };
 
-enum class ViewMode : uint8_t { Code, Raw, Hex };
+enum class ViewMode : uint8_t { Code, Raw, Hex, Preview };
 
 /// Those that make sense for a file. It opens in the first one.
 std::span<const ViewMode> modes_of(FileClass file_class);

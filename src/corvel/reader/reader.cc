@@ -51,14 +51,17 @@ bool Reader::finish(const DocumentChange& change, std::shared_ptr<const Document
   wanted_.reset();
   const bool was_dump = document_->mode == ViewMode::Hex;
   const bool is_dump = document->mode == ViewMode::Hex;
-  const size_t top = document_->row(view.top_row).text.start;
+  size_t top = document_->row(view.top_row).text.start;
+  if (document_->mode != document->mode) top = document->offset_from(document_->source_of(top));
   // Nobody has seen the place yet that is to be shown.
   const bool is_on_its_way = scroll_.has_value();
+  if (!show_same_text(*document_, *document)) {
+    selection.clear();
+    search_ = {.query = std::move(search_.query)};
+  }
   document_ = std::move(document);
   locate_line();
   if (was_dump != is_dump) {
-    selection.clear();
-    search_ = {.query = std::move(search_.query)};
     scroll_ = {.row = 0, .to_top = true};
     scroll_to_target();
   } else if (target_ && (view.has_target_centred || is_on_its_way)) {
@@ -116,17 +119,18 @@ void Reader::locate_line() {
   std::optional<size_t> row = document_->row_of_line(std::max<uint64_t>(line_->line, 1));
   if (!row || document_->mode == ViewMode::Hex) return;
   target_ = {*row, std::nullopt};
-  if (line_->column)
+  if (line_->column && document_->mode != ViewMode::Preview)
     target_->offset = find_column(*row, std::max<uint64_t>(*line_->column, 1), target_->row);
 }
 
 std::string Reader::notice() const {
   if (!document_) return {};
   const FileText& file = *document_->file;
-  std::string text;
+  std::string text(document_->problem());
   if (file.is_truncated()) {
-    text = fmt::format("Truncated: showing only the first 64 KiB of {}.",
-                       format_file_size(file.size()));
+    if (!text.empty()) text += ' ';
+    text += fmt::format("Truncated: showing only the first 64 KiB of {}.",
+                        format_file_size(file.size()));
   }
   if (line_ && !target_ && document_->mode != ViewMode::Hex) {
     if (!text.empty()) text += ' ';
@@ -158,10 +162,8 @@ std::optional<SearchJob> Reader::restart_search() {
 
 void Reader::finish_search(const SearchJob& job, SearchOutcome outcome) {
   // The rows may be others by now, but not what is found in them.
-  const bool is_wanted =
-      search_.is_running && search_.query == job.query && document_ &&
-      document_->file == job.document->file &&
-      (document_->mode == ViewMode::Hex) == (job.document->mode == ViewMode::Hex);
+  const bool is_wanted = search_.is_running && search_.query == job.query && document_ &&
+                         show_same_text(*document_, *job.document);
   if (!is_wanted) return;
   search_.is_running = false;
   if (auto* problem = std::get_if<std::string>(&outcome)) {

@@ -95,7 +95,11 @@ class Reader {
   /// What the reader must know of the document: "Truncated: showing only …"
   std::string notice() const;
 
-  std::optional<ScrollTo> take_scroll() { return std::exchange(scroll_, std::nullopt); }
+  /// Not before the mode that it is meant for is there.
+  std::optional<ScrollTo> take_scroll() {
+    const bool is_early = wanted_ && document_ && wanted_->mode != document_->mode;
+    return is_early ? std::nullopt : std::exchange(scroll_, std::nullopt);
+  }
 
   // ---- Selecting ----
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "base/trim.h"
 #include "corvel/reader/columns.h"
@@ -47,27 +48,39 @@ std::string_view without_line_end(std::string_view line) {
 
 RowTable::RowTable(std::string_view text, const RowOptions& options) : text_(text) {
   rows_.reserve(static_cast<size_t>(std::ranges::count(text, '\n')) + 1);
-  const size_t wrap = options.wrap_columns.value_or(std::numeric_limits<size_t>::max());
   size_t widest_columns = 0;
+  auto note_width = [&](size_t columns) {
+    if (columns <= widest_columns) return;
+    widest_columns = columns;
+    widest_ = rows_.size() - 1;
+  };
   Fences fences;
   uint32_t line = 1;
   auto add_line = [&](size_t start, std::string_view content) {
-    const uint32_t flag = options.has_fences && fences.takes(content) ? code_flag : 0;
+    LineForm form{.wrap_columns = options.wrap_columns};
+    if (options.form_of_line) {
+      form = options.form_of_line({start, start + content.size()});
+    } else {
+      form.is_code = options.has_fences && fences.takes(content);
+    }
+    const Start row{static_cast<uint32_t>(start), line++ | (form.is_code ? code_flag : 0)};
+    if (form.whole_rows > 0) {
+      rows_.insert(rows_.end(), form.whole_rows, row);
+      return note_width(form.whole_columns);
+    }
+    const size_t wrap = form.wrap_columns.value_or(std::numeric_limits<size_t>::max());
+    size_t indent = form.indent;
     do {
-      rows_.push_back({static_cast<uint32_t>(start), line | flag});
+      rows_.push_back({static_cast<uint32_t>(start), row.line});
       // Without tabs, no text takes more columns than bytes.
-      bool fits = content.size() <= std::min({widest_columns, wrap, longest_row}) &&
+      bool fits = content.size() + indent <= std::min({widest_columns, wrap, longest_row}) &&
                   !content.contains('\t');
       if (fits) break;
-      RowEnd end = column_to_byte(content, wrap);
-      if (end.columns > widest_columns) {
-        widest_columns = end.columns;
-        widest_ = rows_.size() - 1;
-      }
+      RowEnd end = column_to_byte(content, wrap > indent ? wrap - indent : 1);
+      note_width(end.columns + std::exchange(indent, 0));
       start += end.bytes;
       content.remove_prefix(end.bytes);
     } while (!content.empty());
-    ++line;
   };
 
   size_t start = 0;

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -31,6 +32,17 @@ struct Row {
   friend bool operator==(const Row&, const Row&) = default;
 };
 
+/// What a line needs in a text whose lines aren't all the same.
+struct LineForm {
+  std::optional<size_t> wrap_columns;
+  /// Taken by something before its first row.
+  size_t indent = 0;
+  bool is_code = false;
+  /// So many rows show it whole, and are so wide. 0: it is cut as usual.
+  size_t whole_rows = 0;
+  size_t whole_columns = 0;
+};
+
 struct RowOptions {
   /// None: lines stay in one row, as long as they can.
   std::optional<size_t> wrap_columns;
@@ -38,6 +50,8 @@ struct RowOptions {
   bool is_truncated = false;
   /// Lines between "```" are code.
   bool has_fences = false;
+  /// In place of what is the same for all. Asked for each line in its order.
+  std::function<LineForm(Range line)> form_of_line;
 };
 
 /// Never changes. `text` must outlive it.

@@ -63,7 +63,8 @@ void ReaderSelection::press(const Document& document, const std::optional<Hit>& 
     std::string buffer;
     std::string_view text = document.text({0, document.item_count()}, buffer);
     size_t place = hit->character.value_or(hit->caret);
-    Range range = clicks == 2 ? word_at(text, place) : line_at(text, place);
+    Range range =
+        clicks == 2 ? word_at(text, place) : document.cell_at(place).value_or(line_at(text, place));
     anchor_ = range.start;
     press_.kind = Fixed;
     return select(range);

@@ -6,9 +6,9 @@ namespace corvel {
 
 class TextDocument final : public Document {
  public:
-  /// `colors` may be null.
+  /// `colors` may be null. It may stand in place of a preview that took too much.
   TextDocument(std::shared_ptr<const FileText> file, ViewMode mode, const DocumentLayout& layout,
-               std::shared_ptr<const CodeColors> colors);
+               std::shared_ptr<const CodeColors> colors, bool replaces_preview = false);
 
   std::shared_ptr<const Document> laid_out(const DocumentLayout& layout) const override;
 
@@ -25,6 +25,11 @@ class TextDocument final : public Document {
   }
   void add_styles(const Row& row, std::string_view text, StyleRuns& runs) const override;
 
+  std::string_view problem() const override {
+    return replaces_preview_ ? "Markdown preview exceeded available resources. Showing source."
+                             : "";
+  }
+
   size_t item_count() const override { return text_.size(); }
   std::optional<Item> item_at(size_t offset) const override { return Item{offset}; }
   size_t offset_of(size_t item) const override { return item; }
@@ -39,6 +44,7 @@ class TextDocument final : public Document {
   const std::string_view text_;
   const RowTable rows_;
   const std::shared_ptr<const CodeColors> colors_;
+  const bool replaces_preview_;
 };
 
 }  // namespace corvel

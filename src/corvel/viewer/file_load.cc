@@ -12,9 +12,15 @@ static LoadedDocument load(const LoadRequest& request, FileQuestions& brain) {
   if (!file) return std::unexpected(std::move(file).error());
   auto text = std::make_shared<const FileText>(*std::move(file));
   auto modes = modes_of(text->file_class());
-  bool has_mode = request.mode && std::ranges::count(modes, *request.mode) > 0;
-  return make_document(text, has_mode ? *request.mode : modes.front(), request.layout,
-                       request.highlighting);
+  ViewMode mode = modes.front();
+  if (request.mode && std::ranges::count(modes, *request.mode) > 0) {
+    mode = *request.mode;
+  } else if (text->file_class() == FileClass::Markdown && !request.has_line) {
+    mode = ViewMode::Preview;
+  }
+  DocumentLayout layout = request.layout;
+  if (mode != ViewMode::Preview) layout.preview.reset();
+  return make_document(text, mode, layout, request.highlighting);
 }
 
 base::Result<FileLoad> FileLoad::start(std::shared_ptr<headless::MuxConnection> connection,

@@ -17,6 +17,8 @@ struct LoadRequest {
   FileToRead file;
   /// The one to open it in, if the file has it.
   std::optional<ViewMode> mode;
+  /// Somebody asks for a line of its source.
+  bool has_line = false;
   DocumentLayout layout;
   Highlighting highlighting;
 };

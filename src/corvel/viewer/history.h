@@ -1,10 +1,12 @@
 // What a viewer has shown before, to go back to and forth.
 #pragma once
+#include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
 
 #include "corvel/reader/file_text.h"
+#include "corvel/reader/markdown_preview.h"
 #include "corvel/viewer/location.h"
 #include "vantor/values/geometry.h"
 
@@ -16,6 +18,7 @@ struct HistoryEntry {
   vantor::Point scroll;
   /// None where nothing was shown yet.
   std::optional<ViewMode> mode;
+  std::shared_ptr<const Folds> folds;
 };
 
 class History {

@@ -95,7 +95,7 @@ class Viewer {
   void change_document(ViewMode mode, Context& cx);
   /// Follows the window's width.
   void keep_layout(const Window& window, Context& cx);
-  DocumentLayout wanted_layout(float window_width) const;
+  DocumentLayout wanted_layout(ViewMode mode) const;
   Highlighting highlighting() const;
   void follow_colors(base::Receiver<std::monostate> news, Context& cx);
   void search(std::optional<SearchJob> job, vantor::Duration delay, Context& cx);
@@ -112,6 +112,8 @@ class Viewer {
   void set_font_size(int step);
   void copy_selection(bool is_automatic, Context& cx);
   void copy_path(Context& cx);
+  std::optional<size_t> fold_in_sight() const;
+  void toggle_fold(size_t fold, Context& cx);
   void show_details(Window& window, Context& cx);
 
   // ---- Going places ----
@@ -170,6 +172,8 @@ class Viewer {
 
   float font_size_ = 14;
   bool wraps_ = false;
+  /// Of the callouts in a preview. Replaced as a whole.
+  std::shared_ptr<const Folds> folds_;
   /// In the last frame.
   vantor::Size viewport_;
 

@@ -14,6 +14,8 @@ struct ViewerCommand {
     Reload,
     CopyPath,
     ToggleWrap,
+    /// Of the next callout from the top row on, or from what was found.
+    ToggleFold,
     OpenSearch,
     OpenLine,
     PreviousMatch,

@@ -35,6 +35,9 @@ void Viewer::run(ViewerCommand command, Window& window, Context& cx) {
     case Kind::ToggleWrap:
       if (is_reading()) wraps_ = !wraps_;
       break;
+    case Kind::ToggleFold:
+      if (auto fold = fold_in_sight()) toggle_fold(*fold, cx);
+      break;
     case Kind::OpenSearch: open_field(Field::Search, window, cx); break;
     case Kind::OpenLine: open_field(Field::Line, window, cx); break;
     case Kind::PreviousMatch:
@@ -132,6 +135,21 @@ void Viewer::set_font_size(int step) {
   vantor::Point offset = scroll.offset();
   offset.y *= ReaderSurface::row_height(font_size_) / before;
   scroll.set_offset(offset);
+}
+
+std::optional<size_t> Viewer::fold_in_sight() const {
+  if (!is_reading()) return std::nullopt;
+  const Document& document = *reader_.document();
+  const Reader::Search& search = reader_.search();
+  if (search.current) return document.next_fold(search.matches->ranges[*search.current].start);
+  return document.next_fold(document.row(surface_.top_row()).text.start);
+}
+
+void Viewer::toggle_fold(size_t fold, Context& cx) {
+  Folds folds = folds_ ? *folds_ : Folds();
+  if (!folds.erase(fold)) folds.insert(fold);
+  folds_ = std::make_shared<const Folds>(std::move(folds));
+  change_document(ViewMode::Preview, cx);
 }
 
 void Viewer::copy_path(Context& cx) {

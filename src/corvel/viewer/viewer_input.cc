@@ -208,8 +208,11 @@ void Viewer::on_release(const vantor::ButtonRelease& release, Window& window, Co
     case ReaderSelection::Released::Nothing: return;
     case ReaderSelection::Released::Selection: copy_selection(true, cx); break;
     case ReaderSelection::Released::Click:
-      if (auto link = document.link_at(*hit->character))
+      if (auto fold = document.fold_at(*hit->character)) {
+        toggle_fold(*fold, cx);
+      } else if (auto link = document.link_at(*hit->character)) {
         follow_link(*link, release.modifiers, window, cx);
+      }
       break;
   }
   cx.notify();

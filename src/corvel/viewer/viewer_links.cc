@@ -63,7 +63,8 @@ void Viewer::go_to_line(std::optional<uint64_t> line, std::optional<uint64_t> co
   const bool is_there = ask_for_line();
   if (!is_reading()) return;
   const Document& document = *reader_.document();
-  if (document.mode == ViewMode::Hex && modes().front() == ViewMode::Code) {
+  const bool has_no_lines = document.mode == ViewMode::Hex || document.mode == ViewMode::Preview;
+  if (has_no_lines && modes().front() == ViewMode::Code) {
     change_document(ViewMode::Code, cx);
   } else if (!is_there) {
     notice_ = fmt::format("Строка {} недоступна", *location_.line);
@@ -118,6 +119,7 @@ void Viewer::follow_link(std::string_view text, const vantor::Modifiers& held, W
   history_.leave(std::move(before));
   close_field(window);
   location_ = std::move(there);
+  folds_.reset();
   fragment_ = std::move(link->fragment);
   load(window, cx);
 }
@@ -142,17 +144,18 @@ void Viewer::ask_about_link(std::string url, Window& window, Context& cx) {
 
 HistoryEntry Viewer::here() const {
   return {location_, surface_.scroll().offset(),
-          is_reading() ? std::optional(reader_.document()->mode) : std::nullopt};
+          is_reading() ? std::optional(reader_.document()->mode) : std::nullopt, folds_};
 }
 
 void Viewer::step_history(bool back, Window& window, Context& cx) {
   if (!history_.can_go(back) || !may_read(cx)) return;
   HistoryEntry there = *history_.go(back, here());
   const bool is_shown = is_reading() && there.mode == reader_.document()->mode &&
-                        there.location.file_key() == location_.file_key();
+                        there.folds == folds_ && there.location.file_key() == location_.file_key();
   close_field(window);
   location_ = there.location;
   if (!is_shown) {
+    folds_ = there.folds;
     saved_ = std::move(there);
     return load(window, cx);
   }

@@ -94,7 +94,8 @@ void Viewer::fetch(Window& window, Context& cx) {
   auto started = FileLoad::start(
       brain_->connection, {.file = {location_.cwd, location_.path, location_.may_lack_ending},
                            .mode = mode,
-                           .layout = wanted_layout(viewport_.width),
+                           .has_line = location_.line.has_value(),
+                           .layout = wanted_layout(ViewMode::Preview),
                            .highlighting = highlighting()});
   if (!started) return fail("Could not start the viewer worker: " + started.error().text);
   load_ = *std::move(started);
@@ -140,20 +141,25 @@ void Viewer::finish_load(LoadedDocument loaded, Window& window, Context& cx) {
 
 // ---- Its form ----
 
-DocumentLayout Viewer::wanted_layout(float window_width) const {
-  if (!wraps_) return {};
-  float columns = std::floor((window_width - 112) / (font_size_ * 0.64f));
-  return {.wrap_columns = static_cast<size_t>(std::max(1.0f, columns))};
+DocumentLayout Viewer::wanted_layout(ViewMode mode) const {
+  auto columns_beside = [&](float margin) {
+    const float columns = std::floor((viewport_.width - margin) / (font_size_ * 0.64f));
+    return static_cast<size_t>(std::max(1.0f, columns));
+  };
+  DocumentLayout layout;
+  if (wraps_) layout.wrap_columns = columns_beside(112);
+  if (mode == ViewMode::Preview) layout.preview = {columns_beside(96), folds_};
+  return layout;
 }
 
 void Viewer::keep_layout(const Window& window, Context& cx) {
   viewport_ = window.viewport_size();
-  if (is_reading() && reader_.layout() != wanted_layout(viewport_.width))
+  if (is_reading() && reader_.layout() != wanted_layout(*reader_.mode()))
     change_document(*reader_.mode(), cx);
 }
 
 void Viewer::change_document(ViewMode mode, Context& cx) {
-  auto change = reader_.change_document(mode, wanted_layout(viewport_.width), highlighting());
+  auto change = reader_.change_document(mode, wanted_layout(mode), highlighting());
   cx.notify();
   if (!change) {
     if (!reader_.is_preparing()) change_task_ = {};

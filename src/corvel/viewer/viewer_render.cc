@@ -146,11 +146,12 @@ AnyElement Viewer::render_toolbar(const Look& look, Context& cx) {
   return bar;
 }
 
-static SharedText mode_label(ViewMode mode) {
+static SharedText mode_label(ViewMode mode, bool is_compact) {
   switch (mode) {
     case ViewMode::Code: return "Код";
     case ViewMode::Raw: return "Raw";
     case ViewMode::Hex: return "Hex";
+    case ViewMode::Preview: return is_compact ? SharedText("MD") : SharedText("Просмотр");
   }
   return "";
 }
@@ -164,7 +165,7 @@ void Viewer::render_navigation(Div& bar, const Look& look, Context& cx) {
   if (history_.can_go(false)) add(Kind::Forward, "→");
   if (!is_expanded) {
     for (ViewMode mode : modes())
-      add(ViewerCommand(mode), mode_label(mode), reader_.document()->mode == mode);
+      add(ViewerCommand(mode), mode_label(mode, look.is_compact), reader_.document()->mode == mode);
   }
   bar.child(div()
                 .flex_1()

@@ -266,6 +266,33 @@ TEST_F(ViewerTest, LinksLeadToOtherFilesAndBack) {
   EXPECT_EQ(platform->windows.size(), 2u);
 }
 
+TEST_F(ViewerTest, AMarkdownTextIsReadAsItIsMeant) {
+  files.files["/w/notes.md"] =
+      "# Notes\n[down](#end)\n[over](other.md#there)\n> [!tip]- Fold\n> hidden\n\n" +
+      numbered(100) + "\n## End\n";
+  files.files["/w/other.md"] = numbered(100) + "\n# There";
+  open("notes.md");
+  await("█ Notes");
+  EXPECT_THAT(seen(), AllOf(HasSubstr("Просмотр"), Not(HasSubstr("hidden"))));
+  click(place_of("▸ Fold"));
+  await("hidden");
+  click(place_of("down"));
+  await("▌ End");
+  press("alt-left");
+  await("█ Notes");
+  click(place_of("over"));
+  await("█ There");
+  press("alt-left");
+  await("█ Notes");
+  EXPECT_THAT(seen(), HasSubstr("hidden")) << "what was unfolded still is";
+
+  // A line is one of the source.
+  open("notes.md", 40);
+  await("row34 ");
+  press("home");
+  await("> hidden");
+}
+
 TEST_F(ViewerTest, TheWebIsAskedAboutFirst) {
   open("notes.txt");
   await("short");

@@ -4,9 +4,20 @@
 
 namespace corvel {
 
-DisplayText::DisplayText(std::string_view source) {
+DisplayText::DisplayText(std::string_view source, std::span<const RowForm::Padding> paddings) {
   text_.reserve(source.size());
-  for (size_t at = 0; at < source.size();) {
+  size_t at = 0;
+  for (const RowForm::Padding& padding : paddings) {
+    add(source.substr(0, padding.place), at);
+    at = padding.place;
+    text_.append(padding.columns, ' ');
+    shifts_.push_back({at, text_.size()});
+  }
+  add(source, at);
+}
+
+void DisplayText::add(std::string_view source, size_t at) {
+  while (at < source.size()) {
     size_t next = std::min(source.find_first_of("\t\r\x1B", at), source.size());
     text_ += source.substr(at, next - at);
     if (next == source.size()) break;

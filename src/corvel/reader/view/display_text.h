@@ -2,16 +2,20 @@
 // four spaces, CR and ESC have signs of their own.
 #pragma once
 #include <cstddef>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "corvel/reader/row_form.h"
 
 namespace corvel {
 
 class DisplayText {
  public:
   DisplayText() = default;
-  explicit DisplayText(std::string_view source);
+  /// With blanks before some places of it, from the first on.
+  explicit DisplayText(std::string_view source, std::span<const RowForm::Padding> paddings = {});
 
   const std::string& text() const { return text_; }
   size_t to_display(size_t source) const;
@@ -24,6 +28,8 @@ class DisplayText {
     size_t source;
     size_t display;
   };
+
+  void add(std::string_view source, size_t at);
 
   std::string text_;
   std::vector<Shift> shifts_;

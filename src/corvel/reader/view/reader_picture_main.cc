@@ -1,6 +1,6 @@
 // Shows a file of this machine in a picture, as a viewer would:
 //
-//   reader_picture reader.png [--light] [--contrast] [--scale 1.5] FILE [LINE] [WORD] [hex]
+//   reader_picture reader.png [--light] [--contrast] [--scale 1.5] FILE [LINE] [WORD] [hex|preview]
 //
 // The line is marked, and the word is searched for.
 #include <fstream>
@@ -25,7 +25,10 @@ struct Page {
     const uint64_t size = bytes.size();
     auto text = std::make_shared<FileText>(
         LoadedFile{texts[0], std::move(bytes), size, false, class_by_name(texts[0])});
-    reader.open(make_document(text, texts[3] == "hex" ? ViewMode::Hex : ViewMode::Code, {}));
+    const ViewMode mode = texts[3] == "hex"       ? ViewMode::Hex
+                          : texts[3] == "preview" ? ViewMode::Preview
+                                                  : ViewMode::Code;
+    reader.open(make_document(text, mode, {.preview = PreviewLayout{67, nullptr}}));
     if (auto job = reader.start_search({texts[2]})) reader.finish_search(*job, job->run({}));
     if (auto line = base::decimal<uint64_t>(texts[1])) reader.go_to({*line, 5});
     reader.selection.press(*reader.document(), Hit{20, 20}, 2, false);

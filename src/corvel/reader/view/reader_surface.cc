@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/unicode/graphemes.h"
+#include "corvel/reader/view/preview_row.h"
 #include "vantor/elements/div.h"
 
 namespace corvel {
@@ -21,32 +22,65 @@ static constexpr float text_margin = 10;
 
 // ---- What is seen ----
 
-/// There is room for the highest number.
+/// There is room for the highest number. The lines of a preview have none.
 static float gutter_width(const Document& document, float font_size) {
+  if (document.mode == ViewMode::Preview) return text_margin;
   auto digits = static_cast<float>(fmt::formatted_size("{}", document.line_count()));
   return std::max(44.0f, digits * font_size * 9 / 14 + 14);
 }
 
+/// Of one sign. All are as wide.
+static float column_width(float font_size, Window& window) {
+  const vantor::TextRun run{.len = 1, .font = {.family = "Consolas"}};
+  return window.text_system.shape_line("0", font_size, {&run, 1}).layout->width;
+}
+
 vantor::AnyElement ReaderSurface::render_block(State& state, const ReaderFrame& frame, size_t index,
-                                               const Row& row) {
+                                               const Row& row, const RowForm& form) {
   std::string buffer;
   std::string text(frame.document->text(row.text, buffer));
   const bool has_target = frame.target && frame.target->row == index && frame.target->offset;
   if (has_target && *frame.target->offset >= row.text.end) text += ' ';
 
-  Block& block = state.blocks.emplace_back(index, row.text, DisplayText(text));
+  if (!form.callouts.empty()) set_in_callout(text, form);
+  std::vector<RowForm::Padding> paddings = form.paddings;
+  for (RowForm::Padding& padding : paddings) padding.place -= row.text.start;
+
+  Block& block = state.blocks.emplace_back(index, row.text, DisplayText(text, paddings));
   const std::string& shown = block.display.text();
   vantor::TextElement& element =
       vantor::text(shown.empty() ? vantor::SharedText(" ") : vantor::SharedText(shown));
-  for (const RowMark& mark : row_marks(frame, index, row, text))
+  for (const RowMark& mark : row_marks(frame, index, row, text, form))
     element.highlight(block.display.to_display(mark.start), block.display.to_display(mark.end),
                       mark.style);
   return element.track_layout(block.layout);
 }
 
+/// The text of a row, or its cells.
+void ReaderSurface::add_blocks(vantor::Div& box, State& state, const ReaderFrame& frame,
+                               size_t index, const Row& row, const RowForm& form) {
+  if (form.cells.empty()) {
+    box.child(div().flex_none().child(render_block(state, frame, index, row, form)));
+    return;
+  }
+  for (const RowForm::Cell& cell : form.cells) {
+    Row part = row;
+    part.text = cell.text;
+    box.child(div()
+                  .flex_none()
+                  .w(static_cast<float>(cell.columns + 3) * state.column)
+                  .pl(state.column)
+                  .border_l(1)
+                  .border_color(frame.material.divider_strong())
+                  .overflow_hidden()
+                  .child(render_block(state, frame, index, part, form)));
+  }
+}
+
 vantor::AnyElement ReaderSurface::render_row(State& state, const ReaderFrame& frame, size_t index) {
   const Material& material = frame.material;
   const Row row = frame.document->row(index);
+  const RowForm form = frame.document->form(index);
   const bool is_target = frame.target && frame.target->row == index;
   const vantor::Hsla fill = is_target ? material.selected_fill() : material.card();
   // Rows move as a whole; the numbers stay.
@@ -61,24 +95,28 @@ vantor::AnyElement ReaderSurface::render_row(State& state, const ReaderFrame& fr
                      .bg(fill)
                      .text_align(vantor::TextAlign::Right)
                      .text_color(is_target ? material.selected_text() : material.muted_text());
+  const bool has_number = frame.document->mode != ViewMode::Preview;
   if (!row.is_continuation) number.child(fmt::format("{}", row.line));
+  const float indent = callout_indent(form) + static_cast<float>(form.indent);
   auto& box = div()
                   .relative()
                   .row()
                   .h(state.row_height)
-                  .pl(state.gutter + text_margin)
-                  .pr(frame.font_size + text_margin)
-                  .child(div().flex_none().child(render_block(state, frame, index, row)))
-                  .child(number);
+                  .pl(state.gutter + text_margin + indent * state.column)
+                  .pr(frame.font_size + text_margin);
+  add_callout_boxes(box, form, material, state.gutter, state.column);
+  add_blocks(box, state, frame, index, row, form);
+  if (has_number) box.child(number);
   if (is_target) box.bg(fill).text_color(material.selected_text());
   return box;
 }
 
-vantor::AnyElement ReaderSurface::render(ReaderFrame frame, Window&) {
+vantor::AnyElement ReaderSurface::render(ReaderFrame frame, Window& window) {
   State& state = *state_;
   state.document = frame.document;
   state.row_height = row_height(frame.font_size);
   state.gutter = gutter_width(*frame.document, frame.font_size);
+  state.column = column_width(frame.font_size, window);
   const size_t count = frame.document->row_count(), widest = frame.document->widest_row();
   const float font_size = frame.font_size;
   const Material material = frame.material;
@@ -196,7 +234,18 @@ std::optional<Hit> ReaderSurface::hit_at(Point point) const {
   }
   if (point.x < scroll().bounds().left() + state.gutter)
     return Hit{block->text.start, std::nullopt};
-  return hit_in_block(*block, point);
+  // Of several side by side, the nearest.
+  auto distance = [&](const Block& block) {
+    const vantor::Bounds bounds = block.layout.bounds();
+    return std::abs(point.x - std::clamp(point.x, bounds.left(), bounds.right()));
+  };
+  for (auto next = block + 1; next != state.blocks.end() && next->row == block->row; ++next)
+    if (distance(*next) < distance(*block)) block = next;
+  Hit hit = hit_in_block(*block, point);
+  // Beside a short title there is room to click, too.
+  if (!hit.character && state.document->fold_at(block->text.start))
+    hit.character = block->text.start;
+  return hit;
 }
 
 }  // namespace corvel

@@ -10,6 +10,7 @@
 
 #include "corvel/reader/view/display_text.h"
 #include "corvel/reader/view/row_marks.h"
+#include "vantor/elements/div.h"
 #include "vantor/elements/text_layout.h"
 #include "vantor/elements/uniform_list.h"
 
@@ -48,6 +49,8 @@ class ReaderSurface {
     float row_height = 0;
     /// Left of the text.
     float gutter = 0;
+    /// As wide as a sign.
+    float column = 0;
     std::vector<Block> blocks;
     /// An offset to bring into sight once it is known where it stands.
     std::optional<size_t> aim;
@@ -55,7 +58,9 @@ class ReaderSurface {
 
   static vantor::AnyElement render_row(State& state, const ReaderFrame& frame, size_t index);
   static vantor::AnyElement render_block(State& state, const ReaderFrame& frame, size_t index,
-                                         const Row& row);
+                                         const Row& row, const RowForm& form);
+  static void add_blocks(vantor::Div& box, State& state, const ReaderFrame& frame, size_t index,
+                         const Row& row, const RowForm& form);
   static bool bring_into_sight(State& state);
   static Hit hit_in_block(const Block& block, vantor::Point point);
 

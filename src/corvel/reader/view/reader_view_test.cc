@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "corvel/reader/view/display_text.h"
+#include "corvel/reader/view/preview_row.h"
 #include "corvel/reader/view/row_marks.h"
 
 namespace corvel {
@@ -20,6 +21,13 @@ TEST(DisplayTexts, HavePicturesOfWhatCannotBeSeen) {
   EXPECT_EQ(signs.text(), "x␍␛[0m\n");
   EXPECT_EQ(signs.to_display(3), 7u);
   EXPECT_EQ(DisplayText("").text(), "");
+
+  const RowForm::Padding paddings[] = {{1, 2}, {4, 1}};
+  DisplayText cells("abжc", paddings);
+  EXPECT_EQ(cells.text(), "a  bж c");
+  EXPECT_EQ(cells.to_display(1), 3u);
+  EXPECT_EQ(cells.to_source(2), 0u) << "blanks belong to what stands before them";
+  EXPECT_EQ(cells.to_source(7), 4u);
 }
 
 class RowMarks : public testing::Test {
@@ -85,6 +93,21 @@ TEST_F(RowMarks, ThePlaceThatWasAskedForIsMarkedAlsoBehindTheEnd) {
   EXPECT_EQ(marks(), " :card/amber_2 ");
   material.solid = true;
   EXPECT_NE(marks().find("/card_2"), std::string::npos) << "the row itself is filled";
+}
+
+TEST_F(RowMarks, APreviewUnderlinesItsLinks) {
+  open("a [b](c)\n> [!warning] d", ViewMode::Preview);
+  EXPECT_EQ(marks(), "b:accent/-_1 ");
+  const Row title = reader.document()->row(1);
+  const RowForm form = reader.document()->form(1);
+  std::vector<RowMark> marks = row_marks(ReaderFrame(reader, material, 14), 1, title, "│ d", form);
+  ASSERT_EQ(marks.size(), 1u);
+  EXPECT_EQ(marks[0].style.color, material.amber());
+
+  std::string text = "│ WARNING";
+  set_in_callout(text,
+                 {.callouts = {CalloutAccent::Warning}, .is_title = true, .names_type = true});
+  EXPECT_EQ(text, "\u2002 Warning");
 }
 
 TEST_F(RowMarks, InADumpOnlyBytesAreMarked) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "corvel/reader/view/preview_row.h"
+
 namespace corvel {
 
 using vantor::FontWeight;
@@ -36,6 +38,15 @@ HighlightStyle token_look(TokenStyle token, const Material& material, bool is_ta
   // In high contrast the row is filled with the colour of text.
   if (is_target_row && material.solid) look.color = material.selected_text();
   return look;
+}
+
+/// Text of a preview: links are underlined, and the title of a callout has its colour.
+void set_in_preview(const StyleRun& run, const RowForm& form, const Material& material,
+                    bool is_target_row, HighlightStyle& look) {
+  if (run.style == TokenStyle::Meta) look.underline = vantor::UnderlineStyle{.thickness = 1};
+  if (!form.is_title) return;
+  if (!is_target_row) look.color = callout_color(form.callouts.back(), material);
+  look.font_weight = FontWeight::bold;
 }
 
 /// What lies above the colours of code.
@@ -137,8 +148,9 @@ class Marker {
 }  // namespace
 
 std::vector<RowMark> row_marks(const ReaderFrame& frame, size_t index, const Row& row,
-                               std::string_view text) {
+                               std::string_view text, const RowForm& form) {
   const bool is_target_row = frame.target && frame.target->row == index;
+  const bool is_preview = frame.document->mode == ViewMode::Preview;
   StyleRuns runs;
   frame.document->add_styles(row, text.substr(0, row.text.size()), runs);
 
@@ -155,7 +167,10 @@ std::vector<RowMark> row_marks(const ReaderFrame& frame, size_t index, const Row
     const Layers layers = marker.layers_at(start);
     if (!has_token && !layers.any()) continue;
     RowMark mark{start, cuts[i + 1], {}};
-    if (has_token) mark.style = token_look(run->style, frame.material, is_target_row);
+    if (has_token) {
+      mark.style = token_look(run->style, frame.material, is_target_row);
+      if (is_preview) set_in_preview(*run, form, frame.material, is_target_row, mark.style);
+    }
     apply(layers, frame.material, is_target_row, mark.style);
     marks.push_back(std::move(mark));
   }

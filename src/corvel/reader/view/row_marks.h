@@ -34,6 +34,6 @@ struct RowMark {
 
 /// The character that was asked for may stand behind the last one: `text` then ends with a space.
 std::vector<RowMark> row_marks(const ReaderFrame& frame, size_t index, const Row& row,
-                               std::string_view text);
+                               std::string_view text, const RowForm& form = {});
 
 }  // namespace corvel
