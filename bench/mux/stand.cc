@@ -128,6 +128,10 @@ Stand::~Stand() {
 Stand::Pane Stand::open_pane(const headless::PaneHost& host) {
   auto created = headless::create_space(*host.connection, {});
   if (!created) base::fatal("no pane: {}", created.error().text());
+  return open_pane(host, created->pane_id);
+}
+
+Stand::Pane Stand::open_pane(const headless::PaneHost& host, const std::string& id) {
   Pane pane;
   pane.wakes = std::make_shared<std::atomic<unsigned>>(0);
   pane.wake = std::make_shared<headless::WakeSignal>([wakes = pane.wakes] {
@@ -135,12 +139,12 @@ Stand::Pane Stand::open_pane(const headless::PaneHost& host) {
     wakes->notify_all();
     return true;
   });
-  pane.mirror = std::make_shared<headless::GlassPane>(
-      headless::PaneIdentity{.pane_id = created->pane_id}, 80, 24, pane.wake);
+  pane.mirror = std::make_shared<headless::GlassPane>(headless::PaneIdentity{.pane_id = id}, 80, 24,
+                                                      pane.wake);
   pane.mirror->start_publishing();
-  pane.link = need("pane", headless::open_pane(host, pane.mirror, created->pane_id, {}, 1,
-                                               headless::OpenSize::Claim))
-                  .link;
+  pane.link =
+      need("pane", headless::open_pane(host, pane.mirror, id, {}, 1, headless::OpenSize::Claim))
+          .link;
   while (!pane.mirror->attached_stream()) std::this_thread::yield();
   return pane;
 }

@@ -53,6 +53,8 @@ class Stand {
   Pane open_pane() { return open_pane(host_); }
   /// The same over another connection to the brain.
   static Pane open_pane(const headless::PaneHost& host);
+  /// One that is there already.
+  static Pane open_pane(const headless::PaneHost& host, const std::string& id);
   static headless::PaneHost connect(std::shared_ptr<headless::MuxTransport> transport);
 
   pid_t brain() const { return brain_; }

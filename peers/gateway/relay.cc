@@ -56,17 +56,14 @@ bool Relay::to_brain() {
     if (!*message) return true;
     typed_ = std::move((*message)->bytes);
     taken_ = 0;
-    has_more_ = true;
   }
   while (taken_ < typed_.size()) {
     auto count = brain_.write(std::string_view(typed_).substr(taken_));
-    if (!count && is_blocked(count.error())) {
-      has_more_ = false;
-      return true;
-    }
+    if (!count && is_blocked(count.error())) return true;
     // A brain that takes no more may have said why: that is still to be read.
     taken_ = count ? taken_ + *count : typed_.size();
   }
+  has_more_ = true;  // the next message may have come along with this one
   return true;
 }
 

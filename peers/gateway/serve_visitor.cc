@@ -27,7 +27,8 @@ namespace {
 constexpr std::chrono::seconds greeting_time{10};
 constexpr std::chrono::seconds admission_time{180};
 constexpr size_t catalog_piece = 64 << 10;
-constexpr size_t largest_image = 5 << 20;
+/// A large display's, even where it compresses badly.
+constexpr size_t largest_image = 64 << 20;
 
 /// Ends the conversation; the client has heard why, or is gone.
 std::unexpected<base::Error> hang_up() {
@@ -221,11 +222,12 @@ Result<> Conversation::serve_image() {
   TRY(say(json::Object{{"t", "allowed"}, {"attempt", offer.attempt}}));
   std::string png = TRY(receive_image(offer));
   auto size = headless::png_size(png);
+  if (!size) return refuse();
   auto id = headless::LocalImageStore(platform::home_folder()).store(offer.stream, png, [&] {
     std::lock_guard lock(house_.lock);
     return !visitor_.must_go;
   });
-  if (!size || !id) return refuse();
+  if (!id) return refuse();
   return say(json::Object{{"t", "ready"},
                           {"attempt", offer.attempt},
                           {"id", *id},

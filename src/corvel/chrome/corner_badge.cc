@@ -147,6 +147,10 @@ void CornerBadge::hide() const {
   state_->arming = {};
 }
 
+bool CornerBadge::covers(Point point, const Window& window) const {
+  return state_->look != Look::Hidden && zone_of(window).box.contains(point);
+}
+
 vantor::AnyElement CornerBadge::render(const Material& material,
                                        const vantor::Window& window) const {
   auto& listener = vantor::canvas([state = state_](const Bounds&, Window& window, App&) {

@@ -17,6 +17,8 @@ class CornerBadge {
   vantor::AnyElement render(const Material& material, const vantor::Window& window) const;
   /// In place of that, while something lies in front of the window's content.
   void hide() const;
+  /// Whether it is seen there.
+  bool covers(vantor::Point point, const vantor::Window& window) const;
 
  private:
   struct State;

@@ -6,12 +6,15 @@
 #include "base/trim.h"
 #include "corvel/connect/far_target.h"
 #include "corvel/servers/pairing.h"
+#include "headless/gateway/image_channel.h"
 
 namespace corvel {
 
 using headless::GatewayAccess;
 using headless::GatewayLinkError;
 using headless::LinkResult;
+using headless::MoreRoads;
+using headless::MuxTransport;
 using headless::Route;
 using platform::Wake;
 
@@ -88,16 +91,37 @@ LinkResult<GatewayWay> open_ssh_way(const OpenSshClient& client, const SshRoute&
   return GatewayWay{std::move(road), *std::move(tunnel)};
 }
 
-LinkResult<FarLink> open_fleet_place(const FarTarget& parent, const Route& place,
-                                     const Wake& cancel) {
+LinkResult<FarLink> open_fleet_place(const std::shared_ptr<const FarTarget>& parent,
+                                     const Route& place, const Wake& cancel) {
   bool is_own = place.id == own_place;
-  auto [way, access] = TRY(find_way(parent, is_own ? "Сервер изменён" : pairing_changed, cancel));
-  auto link = is_own ? open_gateway_link(std::move(way.road), access, {}, &cancel)
-                     : open_gateway_place(std::move(way.road), access, place, &cancel);
+  auto [way, access] = TRY(find_way(*parent, is_own ? "Сервер изменён" : pairing_changed, cancel));
+  MoreRoads more = more_roads(parent, place);
+  auto link =
+      is_own ? open_gateway_link(std::move(way.road), access, {}, &cancel, std::move(more))
+             : open_gateway_place(std::move(way.road), access, place, &cancel, std::move(more));
   if (!link) return std::unexpected(way.explain(std::move(link.error())));
   FarLink opened = as_far_link(*std::move(link));
   if (way.tunnel) opened.road = std::make_shared<SshTunnel>(*std::move(way.tunnel));
   return opened;
+}
+
+MoreRoads more_roads(std::shared_ptr<const FarTarget> parent, Route place) {
+  auto send_image = [parent](const headless::ImageRequest& request,
+                             const Wake* cancel) -> LinkResult<std::string> {
+    auto [way, access] = TRY(find_way(*parent, pairing_changed, *cancel));
+    auto receipt = open_image_channel(std::move(way.road), access, request, cancel);
+    if (!receipt) return std::unexpected(way.explain(std::move(receipt.error())));
+    return receipt;
+  };
+  auto open_tunnel = [parent,
+                      place = std::move(place)]() -> LinkResult<std::shared_ptr<MuxTransport>> {
+    auto never = Wake::create();
+    if (!never) return std::unexpected(GatewayLinkError{std::move(never.error().text), true});
+    // What the pipe goes through must live as long as it does.
+    auto link = std::make_shared<FarLink>(TRY(open_fleet_place(parent, place, *never)));
+    return std::shared_ptr<MuxTransport>(link, link->transport.get());
+  };
+  return {.send_image = std::move(send_image), .open_tunnel = std::move(open_tunnel)};
 }
 
 FarRoute route_to_server(std::shared_ptr<const FarTarget> target) {
@@ -106,7 +130,7 @@ FarRoute route_to_server(std::shared_ptr<const FarTarget> target) {
   if (const auto* ssh = std::get_if<SshRoute>(&target->server))
     route.instance = ssh->entry.route.instance;
   route.dial = [target = std::move(target)](const Wake& cancel) {
-    return open_fleet_place(*target, {own_place, 0}, cancel);
+    return open_fleet_place(target, {own_place, 0}, cancel);
   };
   return route;
 }
@@ -117,7 +141,7 @@ FarRoute route_to_place(std::shared_ptr<const FarTarget> parent,
   return {.label = base::is_blank(place.name) ? place.route.id : place.name,
           .id = place.route.id,
           .dial = [parent = std::move(parent), route = place.route](const Wake& cancel) {
-            return open_fleet_place(*parent, route, cancel);
+            return open_fleet_place(parent, route, cancel);
           }};
 }
 

@@ -17,9 +17,11 @@ namespace corvel {
 /// The place that is the server itself.
 inline constexpr char own_place[] = "local";
 
-headless::LinkResult<FarLink> open_fleet_place(const FarTarget& parent,
+headless::LinkResult<FarLink> open_fleet_place(const std::shared_ptr<const FarTarget>& parent,
                                                const headless::Route& place,
                                                const platform::Wake& cancel);
+/// For pasted pictures, and for more pipes to the same brain. Each looks the server up anew.
+headless::MoreRoads more_roads(std::shared_ptr<const FarTarget> parent, headless::Route place);
 /// The same as a worker needs it. A machine has no name that the user could change: it has the one
 /// that the catalog gives it.
 FarRoute route_to_place(std::shared_ptr<const FarTarget> parent,

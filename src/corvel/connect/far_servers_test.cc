@@ -14,6 +14,7 @@
 #include <sstream>
 #include <thread>
 
+#include "corvel/backend/open_session.h"
 #include "corvel/backend/session_text.h"
 #include "corvel/connect/fleet_worker.h"
 #include "corvel/connect/headless_worker.h"
@@ -23,6 +24,7 @@
 #include "corvel/servers/pairing.h"
 #include "corvel/servers/pool_file.h"
 #include "corvel/ssh/testing/ssh_server.h"
+#include "headless/attachments/attachment_store.h"
 #include "peers/gateway/gateway.h"
 #include "peers/gateway/testing/running_brain.h"
 #include "testing/temp_folder.h"
@@ -190,6 +192,17 @@ struct FarServers : testing::Test {
     return lines;
   }
 
+  /// Pastes a picture there, and looks for it where the terminal's programs would.
+  void expect_picture_arrives(const Person& person) {
+    const std::string png =
+        std::string(headless::png_start) + "----IHDR" + std::string("\0\0\0\3\0\0\0\2", 8);
+    const auto& terminal = person.terminal();
+    auto receipt = terminal.brain->connection->side_handle()->store(
+        terminal.glass->attached_stream().value(), png, [] { return true; });
+    ASSERT_TRUE(receipt) << receipt.error().text;
+    EXPECT_EQ(testing::read_file(home / ".ondrel-paste-v1/" + *receipt + ".png"), png);
+  }
+
   testing::TempFolder home;
   std::string config = home / "config";
   uint16_t port = 0;
@@ -209,10 +222,15 @@ TEST_F(FarServers, AfterPairingTheServerIsInTheListAndOpensWithItsKey) {
                                       address + " · Ожидание допуска на сервере…"}));
   EXPECT_EQ(std::get<Server>(person.worker().target()->server), server);
   EXPECT_TRUE(connection_has_access(*person.terminal().brain->connection));
+  expect_picture_arrives(person);
 
   Person again = open(FarWss{server.id});
   ASSERT_TRUE(again.await_terminal()) << again.ended;
   EXPECT_EQ(again.terminal().key().pane.target, "far:" + server.id);
+  expect_picture_arrives(again);
+  auto more = again.terminal().brain->connection->side_handle()->as_tunnel();
+  ASSERT_TRUE(more) << more.error().text;
+  EXPECT_TRUE(greet_brain(*more, "main"));
 
   // Another window forgets the server.
   ASSERT_TRUE(forget_server_record(config, server.id));
@@ -313,6 +331,7 @@ TEST_F(FarServers, TheMachinesBehindAServerAreOpenedByTheirPlaceInItsList) {
   ASSERT_TRUE(guest.await_terminal()) << guest.ended;
   EXPECT_EQ(guest.terminal().brain->connection->server_hello().instance, "two");
   EXPECT_EQ(guest.statuses.front(), "Подключение к Second…");
+  expect_picture_arrives(guest);
 
   auto source = std::make_shared<const headless::SourceKind>(FarWss{server.id});
   Person pooled = open(FleetPlace{source, "two"});
@@ -417,6 +436,7 @@ TEST_F(SshServers, AreOpenedLikeAnyOtherOnceTheOwnerHasPairedThem) {
   ASSERT_TRUE(person.await_terminal()) << person.ended;
   std::string label = fmt::format("deck@127.0.0.1:{} · one:{}", ssh->target.port, port);
   EXPECT_EQ(person.statuses.front(), "Подключение к " + label + "…");
+  expect_picture_arrives(person);
   kill_ssh();
   while (person.statuses.size() < 2 && person.look()) {
   }

@@ -67,7 +67,7 @@ class PairingDial {
             },
         .save_key = [this](const std::string& key) { return keep(key); }};
     auto link = open_gateway_link(server.dial, gateway_access(server.id, server.fingerprint, token),
-                                  admission, &cancel);
+                                  admission, &cancel, more_roads(target_, {own_place, 0}));
     if (!link) return std::unexpected(std::move(link.error()));
     // Before this the server was in no list that could be watched.
     auto watcher = watch_far_target(*target_, guard_of(state_));

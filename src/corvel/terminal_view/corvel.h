@@ -115,6 +115,8 @@ class Corvel {
   Layer* front() const;
   /// Whether what is typed reaches a program now.
   bool can_use_terminal() const;
+  /// Whether a picture or files can be put there: nothing is open over it.
+  bool is_uncovered() const { return can_use_terminal() && !shelf_.is_shown(); }
   /// Whether what is typed is kept for a pane that is on its way.
   bool awaits_pane() const { return request_.is_pending(); }
 
@@ -290,9 +292,9 @@ class Corvel {
   // ---- Files that are dragged over the terminal ----
 
   std::optional<SpaceDropTarget> drop_target() const;
-  DropAim aim_drop(const vantor::ExternalPaths& files, vantor::Point place) const;
+  DropAim aim_drop(const vantor::ExternalPaths& files, const Window& window) const;
   /// False where something else moves.
-  bool drag_files(vantor::Point place, Context& cx);
+  bool drag_files(const Window& window, Context& cx);
   void drop_files(const vantor::ExternalPaths& files, Window& window, Context& cx);
   void follow_copy(uint64_t copy, base::Receiver<DropNews> news, Context& cx);
   /// False where nobody wants more news of this copy.

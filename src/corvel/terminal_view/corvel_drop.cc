@@ -16,28 +16,31 @@ static const ExternalPaths* dragged_files(const vantor::App& app) {
 
 /// None while something else has the user's attention.
 std::optional<SpaceDropTarget> Corvel::drop_target() const {
-  if (!can_use_terminal() || request_.must_queue()) return {};
+  if (!is_uncovered() || request_.must_queue()) return {};
   return find_drop_target(shown_->in_use(), connections_.current().label);
 }
 
-DropAim Corvel::aim_drop(const ExternalPaths& files, vantor::Point place) const {
-  return {drop_target(), files.paths.size(), pixel_to_cell(metrics_, place).has_value()};
+DropAim Corvel::aim_drop(const ExternalPaths& files, const Window& window) const {
+  const vantor::Point place = window.mouse_position();
+  const bool is_over_cell =
+      pixel_to_cell(metrics_, place) && !shelf_.corner_badge().covers(place, window);
+  return {drop_target(), files.paths.size(), is_over_cell};
 }
 
 // ---- The drag ----
 
-bool Corvel::drag_files(vantor::Point place, Context& cx) {
+bool Corvel::drag_files(const Window& window, Context& cx) {
   const ExternalPaths* files = dragged_files(cx);
   if (!files) return false;
   const bool had_selection = discard_selection();
-  if (drop_.move(aim_drop(*files, place)) || had_selection) cx.notify();
+  if (drop_.move(aim_drop(*files, window)) || had_selection) cx.notify();
   return true;
 }
 
 void Corvel::drop_files(const ExternalPaths& files, Window& window, Context& cx) {
   discard_selection();
   cx.notify();
-  auto target = drop_.take(aim_drop(files, window.mouse_position()));
+  auto target = drop_.take(aim_drop(files, window));
   if (!target) return flash_notice(std::move(target.error()), cx);
   auto copy = start_space_drop(*target, files.paths);
   if (!copy) return expire_drop_text(drop_.show(std::move(copy.error())), cx);

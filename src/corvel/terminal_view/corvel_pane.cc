@@ -71,6 +71,7 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
   if (is_chosen && request_.awaits_return() && shown_ && shown_->key().pane != pane.key().pane)
     request_.clear();
   attach_to_pane(std::move(pane), window, cx);
+  if (request_.lacks_picture()) flash_notice(with_lost_input("Снимок не вставлен"), cx);
   request_.finish();
   replay_queued_input(cx);
 }

@@ -28,7 +28,7 @@ bool Corvel::paste_from_clipboard(const vantor::KeyPress& press, Context& cx) {
 }
 
 void Corvel::paste_picture(uint32_t clipboard_number, Context& cx) {
-  if (!can_use_terminal() || request_.is_pending())
+  if (!is_uncovered() || request_.is_pending())
     return flash_notice("Для вставки нужна активная подтверждённая панель", cx);
   auto picture = PicturePaste::begin(shown_->in_use(), clipboard_number, cx.app().platform);
   if (!picture) return flash_notice(std::move(picture.error()), cx);
@@ -66,7 +66,7 @@ void Corvel::finish_picture(const PicturePaste& picture, std::optional<std::stri
                             Context& cx) {
   if (request_.picture().get() != &picture) return;
   if (problem) {
-    request_.give_up_picture();
+    give_up_picture();
     return flash_notice(*std::move(problem), cx);
   }
   check_picture();
@@ -80,15 +80,14 @@ void Corvel::finish_picture(const PicturePaste& picture, std::optional<std::stri
 void Corvel::check_picture() {
   if (!request_.picture()) return;
   const bool is_for_this_pane =
-      can_use_terminal() && !request_.is_pending() && request_.picture()->is_for(shown_->in_use());
+      is_uncovered() && !request_.is_pending() && request_.picture()->is_for(shown_->in_use());
   if (!is_for_this_pane) give_up_picture();
 }
 
 void Corvel::give_up_picture() {
   if (!request_.picture()) return;
-  const bool had_input = request_.give_up_picture();
-  // The user reads that with the message about the connection.
-  if (had_input && shown_ && !shown_->brain->connection->failure()) request_.note_unconfirmed();
+  const bool is_cut_off = shown_ && !shown_->brain->connection->failure();
+  is_cut_off ? request_.lose_picture() : (void)request_.give_up_picture();
 }
 
 }  // namespace corvel

@@ -19,7 +19,7 @@ void Corvel::on_press(const vantor::ButtonPress& press, Window& window, Context&
 }
 
 void Corvel::on_move(const vantor::PointerMove& move, Window& window, Context& cx) {
-  if (drag_files(move.position, cx)) return;
+  if (drag_files(window, cx)) return;
   if (!gesture_) {
     if (!move.pressed_button) check_paths(cx);
     if (mark_item_under_pointer(window)) cx.notify();
@@ -64,8 +64,7 @@ bool Corvel::discard_selection() {
 }
 
 bool Corvel::can_select() const {
-  return can_use_terminal() && !request_.is_pending() && composition_.is_empty() &&
-         !shelf_.is_shown();
+  return is_uncovered() && !request_.is_pending() && composition_.is_empty();
 }
 
 // ---- The wheel ----

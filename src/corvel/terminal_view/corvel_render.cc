@@ -66,8 +66,8 @@ AnyElement Corvel::render(Window& window, Context& cx) {
       .on_key_down(call(&Corvel::on_key_down, cx))
       .on_key_up(call(&Corvel::on_key_up, cx))
       // Files are also dragged over what is around the terminal.
-      .on_mouse_move(cx.listener([](Corvel& self, const vantor::PointerMove& move, Window&,
-                                    Context& cx) { self.drag_files(move.position, cx); }))
+      .on_mouse_move(cx.listener([](Corvel& self, const vantor::PointerMove&, Window& window,
+                                    Context& cx) { self.drag_files(window, cx); }))
       .on_drop<vantor::ExternalPaths>(call(&Corvel::drop_files, cx))
       .on_action<corvel_appearance::OpenSettings>(
           cx.listener([](Corvel& self, const auto&, Window& window, Context& cx) {

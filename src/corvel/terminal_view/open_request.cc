@@ -43,6 +43,7 @@ bool OpenRequest::matches(std::optional<uint64_t> answer) const {
 void OpenRequest::finish() {
   awaited_ = Awaited::Nothing;
   is_unconfirmed_ = false;
+  lacks_picture_ = false;
 }
 
 void OpenRequest::clear() {
@@ -54,6 +55,16 @@ void OpenRequest::clear() {
 bool OpenRequest::give_up_picture() {
   end_picture();
   return !std::exchange(queue_, {}).empty();
+}
+
+void OpenRequest::lose_picture() {
+  if (give_up_picture()) note_unconfirmed();
+  lacks_picture_ = true;
+}
+
+void OpenRequest::queue(InputItem item) {
+  if (lacks_picture_) return note_unconfirmed();
+  queue_.push_back(std::move(item));
 }
 
 void OpenRequest::drop_old_input(vantor::Instant now) {

@@ -63,7 +63,7 @@ class OpenRequest {
 
   bool is_pending() const { return awaited_ != Awaited::Nothing; }
   /// Does all that is typed now wait?
-  bool must_queue() const { return is_pending() || picture_; }
+  bool must_queue() const { return is_pending() || picture_ || lacks_picture_; }
   bool awaits_new_terminal() const { return awaited_ == Awaited::NewTerminal; }
   bool awaits_return() const { return awaited_ == Awaited::Return; }
   bool matches(std::optional<uint64_t> answer) const;
@@ -80,8 +80,12 @@ class OpenRequest {
   /// It won't arrive, and what was to follow it goes: a command would lack its file. Returns
   /// whether there was any.
   bool give_up_picture();
+  /// The same where the connection broke. The user types on before they read of that, and all of
+  /// it goes until the pane is back.
+  void lose_picture();
+  bool lacks_picture() const { return lacks_picture_; }
 
-  void queue(InputItem item) { queue_.push_back(std::move(item)); }
+  void queue(InputItem item);
   /// Comes before all that is queued: it was typed earlier, and the connection broke.
   void put_first(std::vector<InputItem> items);
   /// Something was typed that the pane may never have got.
@@ -102,6 +106,7 @@ class OpenRequest {
   vantor::Instant broken_at_;
   bool is_unconfirmed_ = false;
   std::shared_ptr<PicturePaste> picture_;
+  bool lacks_picture_ = false;
   std::deque<InputItem> queue_;
 };
 

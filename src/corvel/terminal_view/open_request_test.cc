@@ -56,6 +56,20 @@ TEST(OpenRequest, WhatWasTypedIntoABrokenConnectionComesFirst) {
   EXPECT_EQ(taken(request), "");
 }
 
+TEST(OpenRequest, NothingFollowsAPictureThatWasLostWithItsConnection) {
+  OpenRequest request;
+  request.lose_picture();
+  EXPECT_FALSE(request.holds_input());
+  request.queue(TypedInput{" x\r"});  // before anybody knows that the connection is gone
+  request.begin_return(start);
+  request.put_first({TypedInput{"rm "}});
+  request.queue(TypedInput{"y\r"});
+  EXPECT_TRUE(request.holds_input());
+  request.finish();
+  EXPECT_EQ(taken(request), "rm ");
+  EXPECT_FALSE(request.must_queue());
+}
+
 TEST(OpenRequest, WhatWasMeantForAnotherPaneDoesNotGoToTheOneThatComesBack) {
   OpenRequest request;
   request.begin();

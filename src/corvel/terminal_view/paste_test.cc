@@ -169,5 +169,29 @@ TEST(Paste, APictureStaysWithItsPane) {
   EXPECT_EQ(terminal.worker.asked(), "y");
 }
 
+TEST(Paste, APictureThatIsLostWithItsConnectionTakesItsCommandAlong) {
+  Pasting terminal;
+  Desk& desk = terminal.desk;
+  desk.type("rm ");
+  terminal.press_paste();
+  desk.type(" a");
+  terminal.worker.connected->connection->mark_lost("the gateway was killed");
+  desk.type("b");
+  desk.press("enter", platform::VK_RETURN);
+  terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна"}});
+  desk.type("c");
+
+  Worker again;
+  std::swap(again.events, terminal.worker.events);
+  again.attach();
+  Pane pane(again, "p1", "$ rm ");
+  pane.epoch = 2;
+  pane.open();
+  EXPECT_THAT(desk.seen(), HasSubstr("Снимок не вставлен. Последний ввод мог не дойти."));
+  EXPECT_EQ(again.asked(), "<129x27>");
+  desk.type("x");
+  EXPECT_EQ(again.asked(), "x");
+}
+
 }  // namespace
 }  // namespace corvel

@@ -3,11 +3,14 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <pwd.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
 
 #include "base/thread.h"
+#include "corvel/backend/open_session.h"
 #include "corvel/backend/testing/scripted_session.h"
 #include "corvel/wsl/host.h"
 #include "corvel/wsl/output.h"
@@ -84,10 +87,13 @@ class Wsl : public testing::Test {
   const std::string home_ = std::getenv("HOME");
 };
 
+/// Runs what a distribution without Python would.
+constexpr const char* without_python = R"(shift 3; exec "$1" "$2" "$3" "$4" "$5" "$6" "")";
+
 constexpr const char* debian_runs = R"(printf '\377\376D\0e\0b\0i\0a\0n\0\r\0\n\0')";
 
 TEST_F(Wsl, ReachesTheBrainInARunningDistribution) {
-  install(debian_runs);
+  install(debian_runs, without_python);
   write_program(folder_ / ".local/share/ondrel/mux/current/ondrel-mux", multiplexer);
   auto brain = brain::Brain::start("work", brain::start_shells({})).value();
   auto serving = base::Thread::start("brain", [&] { brain->run(); });
@@ -95,6 +101,26 @@ TEST_F(Wsl, ReachesTheBrainInARunningDistribution) {
               ElementsAre("Проверка WSL debian…", "WSL debian", "wss:wsl:Debian:work"));
   EXPECT_THAT(attach("Debian"), ElementsAre("Проверка WSL Debian…", "Не запущен"))
       << "there is no brain \"main\"";
+  brain->stop();
+}
+
+TEST_F(Wsl, TakesPicturesWhereThereIsPython) {
+  if (getuid() != 0) GTEST_SKIP() << "only root can put another folder in place of a home";
+  // The carrier trusts only the account's own home folder.
+  const std::string carry = "shift 3; exec unshare --mount /bin/sh -c 'mount --bind \"$HOME\" " +
+                            std::string(getpwuid(getuid())->pw_dir) +
+                            " && HOME=" + getpwuid(getuid())->pw_dir +
+                            " WSL_DISTRO_NAME=Debian exec \"$@\"' _ \"$@\"";
+  install(debian_runs, carry);
+  auto brain = brain::Brain::start("work", brain::start_shells({})).value();
+  auto serving = base::Thread::start("brain", [&] { brain->run(); });
+  {
+    auto stream = open_wsl_stream("Debian", "work").value();
+    auto greeted = greet_brain(stream, "work");
+    EXPECT_TRUE(greeted) << stream->explain(greeted.error().text);
+    EXPECT_TRUE(stream->side_handle());
+    stream->close();
+  }
   brain->stop();
 }
 
@@ -113,7 +139,7 @@ TEST_F(Wsl, TellsWhyThereIsNoBrain) {
     install(debian_runs, relay);
     EXPECT_EQ(attach("Debian").back(), text) << relay;
   }
-  install(debian_runs, "printf ODIMG001; sleep 100");
+  install(debian_runs, "printf ODOLD001; sleep 100");
   EXPECT_TRUE(attach("Debian").back().contains("greets in an unknown way"));
 }
 

@@ -6,6 +6,7 @@
 #include <chrono>
 
 #include "base/ascii.h"
+#include "corvel/wsl/carrier/wsl_link.h"
 #include "corvel/wsl/output.h"
 #include "headless/mux/local_mux.h"
 #include "platform/os/disk.h"
@@ -81,7 +82,7 @@ Result<Listing> run_listing(const std::string& program) {
 }
 
 /// The shell's way from inside a distribution to the brain's socket. It writes a greeting first.
-/// The last argument is a program for Python that also carries images; none is written yet.
+/// The last argument is the carrier, for distributions that have Python.
 constexpr const char* relay_script = R"(inst="$1"
 [ -n "$inst" ] && [ -n "$HOME" ] || exit 42
 if [ -n "$3" ] && [ -x /usr/bin/python3 ]; then
@@ -169,41 +170,16 @@ Result<std::vector<std::string>> list_running_distributions() {
 
 // ---- The stream ----
 
+WslStream::WslStream(platform::Child child)
+    : child_(std::move(child)),
+      link_(open_wsl_link(*std::move(child_.output), *std::move(child_.input))) {}
+
 Result<std::shared_ptr<WslStream>> WslStream::start(platform::Child child) {
   std::shared_ptr<WslStream> stream(new WslStream(std::move(child)));
   stream->error_reader_ =
       TRY(PipeReader::start("corvel-wsl-stderr", *std::move(stream->child_.error),
                             platform::keep_first(stream->errors_, kept_errors)));
   return stream;
-}
-
-Result<> WslStream::read_greeting() {
-  constexpr std::string_view raw = "ODRAW001";
-  std::string greeting(raw.size(), '\0');
-  for (size_t read = 0; read < greeting.size();) {
-    size_t count = TRY(child_.output->read({greeting.data() + read, greeting.size() - read}));
-    if (count == 0)
-      return base::fail(ErrorKind::UnexpectedEnd, "the relay ended before its greeting");
-    read += count;
-  }
-  if (greeting != raw)
-    return base::fail(ErrorKind::InvalidData, "the relay greets in an unknown way");
-  is_greeted_ = true;
-  return {};
-}
-
-Result<size_t> WslStream::read(std::span<char> buffer) {
-  if (!is_greeted_) TRY(read_greeting());
-  return child_.output->read(buffer);
-}
-
-Result<> WslStream::write_all(std::string_view bytes) {
-  return child_.input->write_all(bytes);
-}
-
-void WslStream::close() {
-  child_.input->canceller().cancel();
-  child_.output->canceller().cancel();
 }
 
 std::optional<std::string> WslStream::exit_failure() {
@@ -229,12 +205,13 @@ std::string WslStream::explain(std::string_view error) {
 Result<std::shared_ptr<WslStream>> open_wsl_stream(const std::string& distro,
                                                    const std::string& instance) {
   using enum platform::Stream;
-  auto child = platform::start_child({.program = TRY(locate_wsl_exe()),
-                                      .arguments = {"--distribution", distro, "--exec", "/bin/sh",
-                                                    "-c", relay_script, "_", instance, distro, ""},
-                                      .input = Pipe,
-                                      .output = Pipe,
-                                      .error = Pipe});
+  auto child = platform::start_child(
+      {.program = TRY(locate_wsl_exe()),
+       .arguments = {"--distribution", distro, "--exec", "/bin/sh", "-c", relay_script, "_",
+                     instance, distro, carrier_script_base64()},
+       .input = Pipe,
+       .output = Pipe,
+       .error = Pipe});
   if (!child) return explain_start(child.error());
   return WslStream::start(*std::move(child));
 }

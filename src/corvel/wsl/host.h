@@ -25,26 +25,27 @@ base::Result<std::string> check_wsl_instance_name(std::string_view name);
 /// Takes 5 s at most.
 base::Result<std::vector<std::string>> list_running_distributions();
 
-/// The pipe to a brain inside a distribution. The program that carries it ends with the object.
+/// The pipe to a brain inside a distribution, with the place for pasted pictures that belongs to
+/// it. The program that carries it ends with the object.
 class WslStream : public headless::MuxTransport {
  public:
   static base::Result<std::shared_ptr<WslStream>> start(platform::Child child);
 
-  base::Result<size_t> read(std::span<char> buffer) override;
-  base::Result<> write_all(std::string_view bytes) override;
-  void close() override;
+  std::shared_ptr<headless::AttachmentStore> side_handle() override { return link_->side_handle(); }
+  base::Result<size_t> read(std::span<char> buffer) override { return link_->read(buffer); }
+  base::Result<> write_all(std::string_view bytes) override { return link_->write_all(bytes); }
+  void close() override { link_->close(); }
 
   /// Why there is no brain, for the user: the program knows better than whoever lost it.
   std::string explain(std::string_view error);
 
  private:
-  explicit WslStream(platform::Child child) : child_(std::move(child)) {}
-  base::Result<> read_greeting();
+  explicit WslStream(platform::Child child);
   std::optional<std::string> exit_failure();
 
   platform::Child child_;
-  bool is_greeted_ = false;  // the reading thread's
-  std::string errors_;       // the reader's, until that has finished
+  const std::shared_ptr<headless::MuxTransport> link_;
+  std::string errors_;  // the reader's, until that has finished
   std::optional<platform::PipeReader> error_reader_;
 };
 
