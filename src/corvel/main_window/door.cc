@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "corvel/server_jobs/headless_jobs.h"
 #include "corvel/server_jobs/run_admin_request.h"
 #include "corvel/terminal_view/relay.h"
 
@@ -29,11 +30,12 @@ Door::Door(Context& cx, Window& window, Start start)
           cx, [&](Corvel& terminal, Corvel::Context& cx) { terminal.set_names(names, cx); });
     });
   };
-  list_ = cx.app().create_entity<ServersView>(window,
-                                              ServersView::Start{.config_dir = config_dir_,
-                                                                 .jobs = run,
-                                                                 .connect = connect,
-                                                                 .names_changed = names_changed});
+  list_ = cx.app().create_entity<ServersView>(
+      window, ServersView::Start{.config_dir = config_dir_,
+                                 .jobs = run,
+                                 .headless = headless_jobs(config_dir_.value_or("")),
+                                 .connect = connect,
+                                 .names_changed = names_changed});
   if (start.remembered) this->connect(std::move(start.remembered), {}, window, cx);
 }
 

@@ -88,6 +88,8 @@ struct PageExtras {
   std::optional<std::string> caption;
   std::optional<PageBadge> status;
   std::optional<PageDetails> featured;
+  /// A secret that is shown as a QR code, too.
+  std::optional<std::string> invitation;
   /// The first field searches the page while somebody types.
   bool searchable = false;
 };

@@ -2,7 +2,11 @@
 #include <gtest/gtest.h>
 
 #include "corvel/pages/display_text.h"
+#include "corvel/pages/machine_text.h"
+#include "corvel/pages/pairing_section.h"
 #include "corvel/pages/ssh_profile_lines.h"
+#include "corvel/pages/time_text.h"
+#include "corvel/pages/typed_text.h"
 
 namespace corvel {
 namespace {
@@ -40,6 +44,53 @@ TEST(SshProfileLines, TellKeyAndAgent) {
         << c.what;
     EXPECT_THAT(describe_ssh_target({}, target), ElementsAre(c.key_line, c.agent_line)) << c.what;
   }
+}
+
+TEST(TimeText, HasTwoUnitsAtMost) {
+  const std::pair<uint64_t, const char*> lengths[] = {
+      {0, "0 с"},           {60, "1 мин"},      {90, "1 мин 30 с"},   {3630, "1 ч"},
+      {7199, "1 ч 59 мин"}, {172'800, "2 дн."}, {90'000, "1 дн. 1 ч"}};
+  for (const auto& [seconds, text] : lengths) EXPECT_EQ(duration_text(seconds), text);
+
+  EXPECT_EQ(utc_time_text(0), "—");
+  EXPECT_EQ(utc_time_text(951'830'700), "29 фев 2000, 13:25 UTC");
+  EXPECT_EQ(utc_time_text(UINT64_MAX), "9 ноя 584554051223, 07:00 UTC");
+  EXPECT_EQ(relative_time_text(1000, 1059), "только что");
+  EXPECT_EQ(relative_time_text(1000, 1061), "1 мин назад");
+  EXPECT_EQ(relative_time_text(86'400, 2 * 86'400), "2 янв 1970, 00:00 UTC");
+  EXPECT_EQ(relative_time_text(86'400, 0), "2 янв 1970, 00:00 UTC");
+}
+
+TEST(TypedText, ALifetimeIsAPositiveNumber) {
+  EXPECT_EQ(parse_lifetime_seconds(" +3600 ", 5), 3600u);
+  for (const char* text : {"0", "-5", "1e3", "+", "123456789012345678901", "18446744073709551612"})
+    EXPECT_EQ(parse_lifetime_seconds(text, 5).error().text,
+              "Введите положительный срок в секундах.")
+        << text;
+}
+
+TEST(PairingSection, OffersWhatEachClientCanHave) {
+  headless::profile::Entry profile{.route = {.id = "r"}};
+  headless::owner::AdminSnapshot server{
+      .version = "1",
+      .asks = {{1, "a", "Ноут\nбук", true, "g"}, {2, "b", "Телефон", false, "g"}},
+      .devices = {{"c", "Дом", true, "full", "none", "g"},
+                  {"d", "Стол", false, "full", "all", "g"}}};
+  auto labels = [&](bool is_its_pair) {
+    ManagePage page("Сопряжение");
+    EXPECT_TRUE(add_pairing_section(page, profile, server, is_its_pair));
+    std::vector<std::string> labels;
+    for (const PageAction& action : page.actions) labels.push_back(action.label);
+    return labels;
+  };
+  EXPECT_THAT(labels(false), ElementsAre("Подключить эту Corvel", "Допустить · #1 Ноут бук",
+                                         "С чтением · #1 Ноут бук", "Отклонить · #1 Ноут бук",
+                                         "Отклонить · #2 Телефон", "Разрешить чтение · Дом",
+                                         "Отозвать · Дом", "Отозвать · Стол"));
+  profile.pair = headless::profile::Pair();
+  EXPECT_EQ(labels(false).at(0), "Сопрячь заново");
+  EXPECT_EQ(labels(true).at(0), "Открыть сессии");
+  EXPECT_EQ(labels(true).at(1), "Сопрячь заново");
 }
 
 TEST(ManagePage, AnActionCarriesItsWholeTask) {

@@ -16,7 +16,7 @@ DoorAction mode(headless::Tone tone) {
 Order order_of(const DoorView::List&, const ServerLists& lists) {
   const size_t row = lists.selected();
   Order order{default_action(lists)};
-  if (lists.selected_row().is_ssh()) order.push_back({Profile, row});
+  if (lists.selected_row().is_ssh()) order.insert(order.end(), {{Manage, row}, {Profile, row}});
   if (lists.selected_row().is_saved()) order.insert(order.end(), {{Rename, row}, {Forget, row}});
   order.insert(order.end(), {{Add}, {Theme}});
   return order;
@@ -46,6 +46,9 @@ Order order_of(const DoorView::Theme&, const ServerLists&) {
 Order order_of(const DoorView::Page&, const ServerLists&) {
   return {{Back}};
 }
+Order order_of(const DoorView::Settings&, const ServerLists&) {
+  return {{Back}};
+}
 
 }  // namespace
 
@@ -56,6 +59,7 @@ DoorAction default_action(const ServerLists& lists) {
 Order focus_order(const DoorView& view, const ServerLists& lists, bool draws_title) {
   Order order = std::visit([&](const auto& what) { return order_of(what, lists); }, view.what);
   bool has_list = view.is<DoorView::List>() || view.is<DoorView::Unavailable>();
+  if (has_list || view.is<DoorView::Theme>()) order.push_back({Headless});
   if (has_list && draws_title) order.push_back({Shelf});
   return order;
 }

@@ -18,6 +18,7 @@ struct DoorAction {
     // Of a row of the list, which is the `index`.
     Row,       // opens a terminal there
     Sessions,  // the same for a server over SSH
+    Manage,
     Profile,
     TogglePool,
     Rename,
@@ -38,7 +39,8 @@ struct DoorAction {
     SaveName,
 
     Erase,
-    Mode,  // the `index` is a Tone
+    Mode,      // the `index` is a Tone
+    Headless,  // the settings of servers that the user owns
     Back,
   };
   Kind kind = Back;
@@ -68,9 +70,11 @@ struct DoorView {
   struct Theme {};
   /// One of pages/, with a focus of its own.
   struct Page {};
+  /// Of servers that the user owns. That is a view of its own.
+  struct Settings {};
 
   std::variant<List, Unavailable, AddServer, PickingFile, Confirm, ConfirmForget, Rename, Theme,
-               Page>
+               Page, Settings>
       what;
 
   template <class Kind>

@@ -118,15 +118,16 @@ TEST_F(Lists, TheTabKeyGoesThroughWhatTheRowOffers) {
   const DoorView list{DoorView::List()};
   EXPECT_THAT(focus_order(list, lists_, false),
               ElementsAre(DoorAction{Row, 0}, DoorAction{Rename, 0}, DoorAction{Forget, 0},
-                          DoorAction{Add}, DoorAction{Theme}));
+                          DoorAction{Add}, DoorAction{Theme}, DoorAction{Headless}));
   lists_.select(1);
-  EXPECT_THAT(
-      focus_order(list, lists_, true),
-      ElementsAre(DoorAction{Sessions, 1}, DoorAction{Profile, 1}, DoorAction{Rename, 1},
-                  DoorAction{Forget, 1}, DoorAction{Add}, DoorAction{Theme}, DoorAction{Shelf}));
+  EXPECT_THAT(focus_order(list, lists_, true),
+              ElementsAre(DoorAction{Sessions, 1}, DoorAction{Manage, 1}, DoorAction{Profile, 1},
+                          DoorAction{Rename, 1}, DoorAction{Forget, 1}, DoorAction{Add},
+                          DoorAction{Theme}, DoorAction{Headless}, DoorAction{Shelf}));
   lists_.select(2);
-  EXPECT_THAT(focus_order(list, lists_, false),
-              ElementsAre(DoorAction{Row, 2}, DoorAction{Add}, DoorAction{Theme}));
+  EXPECT_THAT(
+      focus_order(list, lists_, false),
+      ElementsAre(DoorAction{Row, 2}, DoorAction{Add}, DoorAction{Theme}, DoorAction{Headless}));
 }
 
 }  // namespace

@@ -46,6 +46,7 @@ class ListState {
   void splice(size_t start, size_t end, size_t count);
   /// While the focus is in the row, it is there even off the screen.
   void set_focus_handle(size_t row, const FocusHandle& handle);
+  void clear_focus_handles() { change().focus_handles.clear(); }
   /// Measures every row once, so that `bounds_for_item` knows them all.
   void measure_all() { data_->measures_all = true; }
 

@@ -4,6 +4,7 @@
 #include "vantor/platform/fake/fake_platform.h"
 #include "vantor/render/pictures/picture_check.h"
 #include "vantor/render/window_renderer.h"
+#include "vantor/window/frame_schedule.h"
 
 namespace vantor {
 namespace {
@@ -81,34 +82,44 @@ base::Result<std::unique_ptr<PaperView>> PaperView::create(
   auto app = App::create(platform);
   app->text_system = std::make_shared<TextSystem>(std::make_shared<DirectWriteTextSystem>(devices),
                                                   fallback_fonts());
-  auto window = app->update([&](App& app) {
+  const WindowId id = app->update([&](App& app) {
     auto window = std::make_unique<Window>(
         app.reserve_window(), std::make_unique<PaperWindow>(options, std::move(renderer)), app);
+    const WindowId id = window->id;
     window->caption_state = options.caption_state;
     window->set_root(build(*window, app));
-    return window;
+    app.add_window(id, std::move(window));
+    return id;
   });
-  std::unique_ptr<PaperView> view(
-      new PaperView(std::move(platform), std::move(app), std::move(window)));
+  std::unique_ptr<PaperView> view(new PaperView(std::move(platform), std::move(app), id));
   view->draw();
   return view;
 }
 
 PaperView::PaperView(std::shared_ptr<FakePlatform> platform, std::shared_ptr<App> app,
-                     std::unique_ptr<Window> window)
-    : platform_(std::move(platform)), app_(std::move(app)), window_(std::move(window)) {}
+                     WindowId window)
+    : platform_(std::move(platform)), app_(std::move(app)), window_(window) {}
 PaperView::~PaperView() = default;
 
+template <class F>
+auto PaperView::update(F f) {
+  return app_->update_window(window_, f).value();
+}
+
 void PaperView::draw() {
-  app_->update([&](App& app) {
-    window_->draw(app);
-    window_->present();
-    reset_element_arena();
-  });
+  auto [schedule, dirt] =
+      update([](Window& window, App&) { return std::pair(window.schedule, window.invalidator); });
+  handle_frame_request(app_->to_async_context(), window_, *schedule, *dirt,
+                       {.must_present = true, .force_draw = true});
 }
 
 void PaperView::input(const InputEvent& event) {
-  app_->update([&](App& app) { window_->dispatch_input(event, app); });
+  update([&](Window& window, App& app) { return window.dispatch_input(event, app); });
+  draw();
+}
+
+void PaperView::settle() {
+  platform_->fake_dispatcher->run();
   draw();
 }
 
@@ -119,10 +130,11 @@ void PaperView::click(Point position) {
 }
 
 base::Result<> PaperView::save(const std::string& file) {
-  platform_->fake_dispatcher->run();
-  window_->platform_window->request_frame_capture();
+  settle();
+  update([](Window& window, App&) { window.platform_window->request_frame_capture(); });
   draw();
-  CapturedFrame frame = TRY(window_->platform_window->take_captured_frame());
+  CapturedFrame frame = TRY(
+      update([](Window& window, App&) { return window.platform_window->take_captured_frame(); }));
   lay_on_desktop(frame);
   write_png(file, frame);
   return {};

@@ -37,17 +37,20 @@ class PaperView {
   /// Hands the window an event, as the system would, and draws what has changed.
   void input(const InputEvent& event);
   void click(Point position);
-  /// Writes the window's picture as PNG, once all is done that runs in the background.
+  /// Waits for all that runs in the background, and draws what has come of it.
+  void settle();
+  /// Writes the window's picture as PNG. Waits, too.
   base::Result<> save(const std::string& file);
 
  private:
-  PaperView(std::shared_ptr<FakePlatform> platform, std::shared_ptr<App> app,
-            std::unique_ptr<Window> window);
+  PaperView(std::shared_ptr<FakePlatform> platform, std::shared_ptr<App> app, WindowId window);
+  template <class F>
+  auto update(F f);
   void draw();
 
   const std::shared_ptr<FakePlatform> platform_;
   const std::shared_ptr<App> app_;
-  std::unique_ptr<Window> window_;
+  const WindowId window_;
 };
 
 }  // namespace vantor

@@ -23,9 +23,11 @@ static std::optional<Size> read_size(std::string_view text) {
 
 /// Each word is a keystroke.
 static void press_keys(PaperView& view, const std::string& keys) {
+  view.settle();
   std::istringstream words(keys);
   for (std::string word; words >> word;) {
     if (auto keystroke = Keystroke::parse(word)) view.input(KeyPress{.keystroke = *keystroke});
+    view.settle();
   }
 }
 

@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "corvel/pages/ssh_profile_lines.h"
+#include "corvel/pages/view/page_keys.h"
+#include "vantor/elements/canvas.h"
 
 namespace corvel {
 
@@ -18,41 +20,45 @@ using vantor::SharedText;
 
 namespace {
 
-/// One page in one frame.
+std::function<void(vantor::Window&, vantor::App&)> presses(const PageListeners& listeners,
+                                                           PageControl control) {
+  return [press = listeners.press, control](vantor::Window& window, vantor::App& app) {
+    press(control, window, app);
+  };
+}
+
+/// One page in one frame. Its rows are made while the list looks for their places.
 class ManageSheet {
  public:
-  ManageSheet(const SheetContext& sheet, const OpenPage& open, const PageListeners& listeners)
-      : sheet_(sheet), material_(sheet.material), open_(open), listeners_(listeners) {}
+  ManageSheet(const SheetContext& sheet, float scale, const OpenPage& open,
+              const PageListeners& listeners)
+      : sheet_(sheet),
+        material_(sheet.material),
+        scale_(scale),
+        open_(open),
+        page_(*open.page()),
+        listeners_(listeners) {}
 
-  /// Adds what stands below each other, and gives the number of the child that has the focus.
-  size_t render(const ManagePage& page, Div& column) {
-    column_ = &column;
-    const PageExtras& extras = page.extras;
-    if (!extras.row_actions.empty()) add(tabs(extras.row_actions), PageControl::Tab);
-    add(card(page));
-    if (extras.featured) add(details(*extras.featured), PageControl::ToggleDetails);
-    for (size_t i = 0; i < open_.field_count(); ++i) add(field(page, i), PageControl::Field, i);
-    add_actions(page.actions);
-    return focused_child_;
+  Div& row(size_t index) const {
+    const PageRow& row = open_.rows()[index];
+    switch (row.kind) {
+      case PageRow::Tabs: return tabs(page_.extras.row_actions);
+      case PageRow::Card: return card();
+      case PageRow::Details: return details(*page_.extras.featured);
+      case PageRow::Field: return field(row.first);
+      case PageRow::Choices: break;
+    }
+    const PageAction& first = page_.actions[row.first];
+    return first.look == ActionLook::Option ? options(row) : action(first, row.first);
   }
 
  private:
-  void add(Div& child) {
-    column_->child(child);
-    ++children_;
-  }
-  void add(Div& child, PageControl::Kind kind, size_t first = 0, size_t count = SIZE_MAX) {
-    const PageControl& focused = open_.focused();
-    if (focused.kind == kind && focused.index - first < count) focused_child_ = children_;
-    add(child);
-  }
-
   SheetControl control(PageControl control) const {
     static constexpr std::array<SharedText, 6> names = {"tab",    "details",     "field",
                                                         "choice", "use-profile", "back"};
     return {.id = {names[control.kind], control.index},
             .is_focused = open_.focused() == control,
-            .press = listeners_.press(control)};
+            .press = presses(listeners_, control)};
   }
 
   Hsla tone(PageTone tone) const {
@@ -90,7 +96,8 @@ class ManageSheet {
 
   // ---- The card ----
 
-  Div& card(const ManagePage& page) const {
+  Div& card() const {
+    const ManagePage& page = page_;
     const PageExtras& extras = page.extras;
     Div& title = div().row().flex_wrap().gap_x(8).gap_y(3).align_items(vantor::AlignItems::Center);
     title.child(div()
@@ -113,8 +120,9 @@ class ManageSheet {
                     .py(sheet_.size(3, 10))
                     .gap(sheet_.size(2, 5))
                     .bg(material_.card())
-                    .line_height(sheet_.size(16, 21))
-                    .child(title);
+                    .line_height(sheet_.size(16, 21));
+    if (extras.invitation) card.child(qr_code());
+    card.child(title);
     if (extras.caption) {
       card.child(div()
                      .text_size(sheet_.size(12, 13))
@@ -126,7 +134,20 @@ class ManageSheet {
       bool is_told = extras.status && extras.status->text == line.text;
       if (!is_told) card.child(text_line(line));
     }
+    if (extras.invitation) card.child(fixed_width(*extras.invitation, 12, 13));
     return card;
+  }
+
+  /// As large as the window can show it whole.
+  Div& qr_code() const {
+    if (!open_.qr_code()) return hint_text(sheet_, "Используйте текст приглашения");
+    const float beside = 48;
+    const float above_and_below = sheet_.size(60, 140);
+    const float room =
+        std::min({sheet_.width - beside, sheet_.height - above_and_below, largest_qr_code});
+    Div* image = qr_code_image(*open_.qr_code(), room, scale_);
+    return image ? *image
+                 : hint_text(sheet_, "Увеличьте окно для QR или используйте текст приглашения");
   }
 
   Div& status(const PageBadge& status) const {
@@ -175,40 +196,33 @@ class ManageSheet {
 
   // ---- Fields and actions ----
 
-  Div& field(const ManagePage& page, size_t index) const {
+  Div& field(size_t index) const {
     SheetField field{.control = control({PageControl::Field, index}),
                      .is_fixed_width = true,
                      .focus = listeners_.field_focus,
                      .edit = listeners_.edit(index)};
-    if (index < page.extras.fields.size()) {
-      const PageField& shown = page.extras.fields[index];
+    if (index < page_.extras.fields.size()) {
+      const PageField& shown = page_.extras.fields[index];
       field.label = shown.label;
       field.placeholder = shown.placeholder;
       field.hint = shown.hint;
       field.is_fixed_width = shown.is_fixed_width;
-    } else if (page.prompt) {
-      field.label = *page.prompt;
+    } else if (page_.prompt) {
+      field.label = *page_.prompt;
     }
     return sheet_field(sheet_, std::move(field), open_.entry(index));
   }
 
-  void add_actions(const std::vector<PageAction>& actions) {
-    for (size_t i = 0; i < actions.size(); ++i) {
-      if (actions[i].look != ActionLook::Option) {
-        add(action(actions[i], i), PageControl::Choice, i, 1);
-        continue;
-      }
-      const size_t first = i;
-      Div& group = div().row().flex_none().flex_wrap().gap(sheet_.size(3, 6));
-      for (; i < actions.size() && actions[i].look == ActionLook::Option; ++i) {
-        group.child(option(control({PageControl::Choice, i}), actions[i].label, actions[i].is_on)
-                        .min_w(52)
-                        .min_h(sheet_.size(30, 34))
-                        .px(sheet_.size(8, 11)));
-      }
-      add(group, PageControl::Choice, first, i - first);
-      --i;
+  Div& options(const PageRow& row) const {
+    Div& group = div().row().flex_none().flex_wrap().gap(sheet_.size(3, 6));
+    for (size_t i = row.first; i < row.first + row.count; ++i) {
+      const PageAction& action = page_.actions[i];
+      group.child(option(control({PageControl::Choice, i}), action.label, action.is_on)
+                      .min_w(52)
+                      .min_h(sheet_.size(30, 34))
+                      .px(sheet_.size(8, 11)));
     }
+    return group;
   }
 
   Div& action(const PageAction& action, size_t index) const {
@@ -287,14 +301,25 @@ class ManageSheet {
     return lines;
   }
 
+  static constexpr float largest_qr_code = 360;
+
   const SheetContext& sheet_;
   const Material& material_;
+  const float scale_;
   const OpenPage& open_;
+  const ManagePage& page_;
   const PageListeners& listeners_;
-  Div* column_ = nullptr;
-  size_t children_ = 0;
-  size_t focused_child_ = 0;
 };
+
+/// The list that it stands in scrolls until it is seen.
+Div& asks_to_be_seen(Div& row) {
+  auto ask = [](const vantor::Bounds& bounds, vantor::Window& window, vantor::App&) {
+    window.request_autoscroll(bounds);
+    return true;
+  };
+  auto paint = [](const vantor::Bounds&, bool, vantor::Window&, vantor::App&) {};
+  return row.relative().child(vantor::canvas(ask, paint).absolute().inset(0));
+}
 
 vantor::AnyElement render(const OpenPage::Message& message, const SheetContext& sheet,
                           const vantor::ScrollHandle& scroll) {
@@ -325,14 +350,26 @@ vantor::AnyElement manage_sheet(const SheetContext& sheet, OpenPage& page,
     return render(*message, sheet, page.scroll());
   if (auto* waiting = std::get_if<OpenPage::Waiting>(&page.content()))
     return render(*waiting, sheet, page.scroll());
-  Div& column = scrolled_column("door-management", page.scroll()).flex_1().gap(sheet.size(4, 9));
-  size_t focused = ManageSheet(sheet, page, listeners).render(*page.page(), column);
-  if (page.take_focus_move()) {
-    vantor::ScrollHandle scroll = page.scroll();
-    // A profile's details are below it.
-    page.focused_choice() ? scroll.scroll_to_top_of_item(focused) : scroll.scroll_to_item(focused);
-  }
-  return column;
+
+  vantor::ListState rows = page.list();
+  const std::optional<size_t> focused = page.focused_row();
+  const bool has_moved = page.take_focus_move() && focused;
+  // In the first frame nothing is known of the rows yet.
+  if (has_moved && rows.viewport_bounds().size.height > 0) reveal_row(rows, *focused);
+  // Whoever types goes on when the field is scrolled away.
+  rows.clear_focus_handles();
+  if (page.is_in_field() && focused) rows.set_focus_handle(*focused, listeners.field_focus);
+
+  // The view that has the page lives as long as its frame.
+  auto make = [sheet, listeners, &page, focused, has_moved](const vantor::ListRows& list,
+                                                            vantor::Window& window, vantor::App&) {
+    const ManageSheet rows(sheet, window.scale_factor(), page, listeners);
+    for (size_t index : list) {
+      Div& row = div().column().pb(sheet.size(4, 9)).child(rows.row(index));
+      list.add(has_moved && index == focused ? asks_to_be_seen(row) : row);
+    }
+  };
+  return vantor::list(rows, std::move(make)).flex_1().min_h(0);
 }
 
 Div& manage_footer(const SheetContext& sheet, const OpenPage& page,
@@ -342,7 +379,7 @@ Div& manage_footer(const SheetContext& sheet, const OpenPage& page,
                         {.id = {is_primary ? SharedText("use-profile") : SharedText("back"), 0},
                          .is_focused = page.focused() == control,
                          .is_primary = is_primary,
-                         .press = listeners.press(control)},
+                         .press = presses(listeners, control)},
                         std::move(label));
   };
   const bool is_waiting = std::holds_alternative<OpenPage::Waiting>(page.content());

@@ -7,10 +7,11 @@
 
 namespace corvel {
 
-/// The way back to the view that has the page.
+/// The way back to the view that has the page. Called while the frame is made, also when the view
+/// has already rendered.
 struct PageListeners {
-  /// What a click on the control does.
-  std::function<std::function<void(vantor::Window&, vantor::App&)>(PageControl)> press;
+  /// A control was clicked.
+  std::function<void(const PageControl&, vantor::Window&, vantor::App&)> press;
   /// Changes the text of a field.
   std::function<vantor::TextField::Edit(size_t field)> edit;
   /// Has the keys while the focus is in a field.

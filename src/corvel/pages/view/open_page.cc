@@ -12,9 +12,37 @@ using vantor::TextEntry;
 
 void OpenPage::open(Content content) {
   content_ = std::move(content);
+  ++serial_;
   entries_.clear();
   scroll_ = {};
+  lay_out();
+  list_ = new_list(rows_.size());
   focus({PageControl::Back});
+}
+
+void OpenPage::lay_out() {
+  rows_.clear();
+  const ManagePage* page = this->page();
+  const std::string* invitation =
+      page && page->extras.invitation ? &*page->extras.invitation : nullptr;
+  if (!invitation) qr_code_.reset();
+  if (invitation && (!qr_code_ || qr_code_->text != *invitation))
+    qr_code_ = encode_qr_code(*invitation);
+  if (!page) return;
+
+  // Who scans the code needs nothing else.
+  if (!page->extras.row_actions.empty() && !invitation) rows_.push_back({PageRow::Tabs});
+  rows_.push_back({PageRow::Card});
+  if (page->extras.featured) rows_.push_back({PageRow::Details});
+  const size_t fields =
+      page->extras.fields.empty() && page->prompt ? 1 : page->extras.fields.size();
+  for (size_t i = 0; i < fields; ++i) rows_.push_back({PageRow::Field, i});
+  const std::vector<PageAction>& actions = page->actions;
+  for (size_t i = 0; i < actions.size(); ++i) {
+    const bool joins =
+        i > 0 && actions[i].look == ActionLook::Option && actions[i - 1].look == ActionLook::Option;
+    joins ? void(++rows_.back().count) : rows_.push_back({PageRow::Choices, i});
+  }
 }
 
 void OpenPage::show(ManagePage new_page) {
@@ -34,6 +62,37 @@ void OpenPage::show(ManagePage new_page) {
   focus({PageControl::Field});
 }
 
+/// The action that had the focus, if it is there still: others may have come and gone.
+static size_t follow_choice(const ManagePage& before, const ManagePage& now, size_t choice) {
+  if (choice >= before.actions.size() || now.actions.empty()) return choice;
+  const std::string& label = before.actions[choice].label;
+  if (choice < now.actions.size() && now.actions[choice].label == label) return choice;
+  auto same = std::ranges::find(now.actions, label, &PageAction::label);
+  if (same != now.actions.end()) return static_cast<size_t>(same - now.actions.begin());
+  return std::min(choice, now.actions.size() - 1);
+}
+
+void OpenPage::renew(ManagePage new_page) {
+  const ManagePage* before = page();
+  if (!before || before->extras.fields.size() != new_page.extras.fields.size())
+    return show(std::move(new_page));
+  for (size_t i = 0; i < new_page.extras.fields.size(); ++i) {
+    const PageField& field = new_page.extras.fields[i];
+    const bool is_new = !field.keep_empty && field.value != before->extras.fields[i].value;
+    if (is_new && field.value != entries_[i].text()) entries_[i].set_text(field.value);
+  }
+  if (focused_.kind == PageControl::Choice)
+    focused_.index = follow_choice(*before, new_page, focused_.index);
+  content_ = std::move(new_page);
+
+  const size_t row_count = rows_.size();
+  lay_out();
+  if (rows_.size() == row_count) return;
+  const vantor::ListOffset top = list_.logical_scroll_top();
+  list_.reset(rows_.size());
+  list_.scroll_to(top);
+}
+
 // ---- The focus ----
 
 void OpenPage::focus(PageControl control) {
@@ -47,13 +106,30 @@ std::vector<PageControl> OpenPage::focus_order() const {
     for (size_t i = 0; i < count; ++i) order.push_back({kind, i});
   };
   if (const ManagePage* page = this->page()) {
-    add(PageControl::Tab, page->extras.row_actions.size());
+    add(PageControl::Tab, page->extras.invitation ? 0 : page->extras.row_actions.size());
     add(PageControl::ToggleDetails, page->extras.featured ? 1 : 0);
     add(PageControl::Field, entries_.size());
     add(PageControl::Choice, page->actions.size());
   }
   order.push_back({PageControl::Back});
   return order;
+}
+
+std::optional<size_t> OpenPage::focused_row() const {
+  auto has_focus = [&](const PageRow& row) {
+    switch (focused_.kind) {
+      case PageControl::Tab: return row.kind == PageRow::Tabs;
+      case PageControl::ToggleDetails: return row.kind == PageRow::Details;
+      case PageControl::Field: return row.kind == PageRow::Field && row.first == focused_.index;
+      case PageControl::Choice:
+        return row.kind == PageRow::Choices && focused_.index - row.first < row.count;
+      case PageControl::UseProfile:
+      case PageControl::Back: break;
+    }
+    return false;
+  };
+  auto row = std::ranges::find_if(rows_, has_focus);
+  return row == rows_.end() ? std::nullopt : std::optional(row - rows_.begin());
 }
 
 TextEntry* OpenPage::edit(size_t field) {
@@ -129,7 +205,7 @@ OpenPage::KeyUse OpenPage::press_key(const vantor::KeyPress& press) {
       return {true};
     case PageKey::Press: return is_in_field() ? press_enter_in_field() : KeyUse{true, focused_};
     case PageKey::Leave: return {true, PageControl{PageControl::Back}};
-    default: return {scroll_by_key(key, scroll_)};
+    default: return {page() ? scroll_by_key(key, list_) : scroll_by_key(key, scroll_)};
   }
 }
 

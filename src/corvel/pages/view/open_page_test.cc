@@ -99,6 +99,49 @@ TEST(OpenPage, AProfileIsLookedAtBeforeItIsUsed) {
   EXPECT_EQ(*searched_text(*request), "bx");
 }
 
+TEST(OpenPage, WhoIsOnAPageThatChangesLosesNothing) {
+  ManagePage page("Настройки");
+  page.extras.fields = {{.label = "a", .value = "1"}, {.label = "b", .value = "2"}};
+  page.actions = {{"one", {Request::OpenSshForm()}}, {"two", {Request::OpenSshForm()}}};
+  OpenPage open;
+  open.show(page);
+  open.edit(0)->insert("x");
+  open.edit(1)->insert("y");
+  open.focus({PageControl::Choice, 1});
+  const uint64_t serial = open.serial();
+
+  page.extras.fields[1].value = "3";
+  page.actions.insert(page.actions.begin(), {"new", {Request::OpenSshForm()}});
+  open.renew(page);
+  EXPECT_EQ(open.entry(0).text(), "1x");
+  EXPECT_EQ(open.entry(1).text(), "3") << "that is another value now";
+  EXPECT_EQ(name(open.focused()), "choice 2");
+  EXPECT_EQ(open.serial(), serial);
+
+  page.actions.resize(1);
+  open.renew(page);
+  EXPECT_EQ(name(open.focused()), "choice 0");
+}
+
+TEST(OpenPage, OptionsStandSideBySide) {
+  ManagePage page("Срок");
+  auto add = [&](ActionLook look) {
+    page.actions.push_back({"x", {Request::OpenSshForm()}, look});
+  };
+  for (ActionLook look :
+       {ActionLook::Option, ActionLook::Option, ActionLook::Primary, ActionLook::Option})
+    add(look);
+  OpenPage open;
+  open.show(page);
+  std::vector<size_t> counts;
+  for (const PageRow& row : open.rows()) counts.push_back(row.count);
+  EXPECT_THAT(counts, ElementsAre(1, 2, 1, 1));
+  open.focus({PageControl::Choice, 1});
+  EXPECT_EQ(open.focused_row(), 1u);
+  open.focus({PageControl::Choice, 3});
+  EXPECT_EQ(open.focused_row(), 3u);
+}
+
 TEST(OpenPage, OnAMessageTheArrowsScroll) {
   OpenPage open;
   open.show(OpenPage::Message{"Ошибка"});

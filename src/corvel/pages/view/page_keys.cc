@@ -25,20 +25,40 @@ PageKey page_key(const vantor::KeyPress& press, KeyPlace place) {
   return PageKey::Other;
 }
 
-bool scroll_by_key(PageKey key, vantor::ScrollHandle scroll) {
+/// Up for a positive distance, 0 for a key that doesn't scroll.
+static float scroll_distance(PageKey key, float page) {
   constexpr float line = 32;
-  const float page = scroll.bounds().size.height;
-  float distance = 0;
   switch (key) {
-    case PageKey::LineUp: distance = line; break;
-    case PageKey::LineDown: distance = -line; break;
-    case PageKey::PageUp: distance = page; break;
-    case PageKey::PageDown: distance = -page; break;
-    default: return false;
+    case PageKey::LineUp: return line;
+    case PageKey::LineDown: return -line;
+    case PageKey::PageUp: return page;
+    case PageKey::PageDown: return -page;
+    default: return 0;
   }
+}
+
+bool scroll_by_key(PageKey key, vantor::ScrollHandle scroll) {
+  const float distance = scroll_distance(key, scroll.bounds().size.height);
   vantor::Point offset = scroll.offset() + vantor::Point{0, distance};
   scroll.set_offset(vantor::clamp_scroll(offset, scroll.max_offset()));
-  return true;
+  return distance != 0;
+}
+
+bool scroll_by_key(PageKey key, vantor::ListState list) {
+  const float distance = scroll_distance(key, list.viewport_bounds().size.height);
+  const vantor::ListOffset top = list.logical_scroll_top();
+  if (distance != 0) list.scroll_to({top.item_ix, top.offset_in_item - distance});
+  return distance != 0;
+}
+
+void reveal_row(vantor::ListState list, size_t row) {
+  const vantor::Bounds window = list.viewport_bounds();
+  const std::optional<vantor::Bounds> place = list.bounds_for_item(row);
+  if (!place || place->top() < window.top()) return list.scroll_to({row, 0});
+  const float hidden = place->bottom() - window.bottom();
+  if (hidden <= 0) return;
+  const vantor::ListOffset top = list.logical_scroll_top();
+  list.scroll_to({top.item_ix, top.offset_in_item + hidden});
 }
 
 }  // namespace corvel

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "vantor/elements/list.h"
 #include "vantor/elements/scroll_handle.h"
 #include "vantor/values/input_event.h"
 
@@ -30,8 +31,12 @@ enum class KeyPlace : uint8_t {
 };
 PageKey page_key(const vantor::KeyPress& press, KeyPlace place);
 
-/// False for a key that doesn't scroll.
+// False for a key that doesn't scroll.
 bool scroll_by_key(PageKey key, vantor::ScrollHandle scroll);
+bool scroll_by_key(PageKey key, vantor::ListState list);
+
+/// Until all of the row can be seen.
+void reveal_row(vantor::ListState list, size_t row);
 
 /// The control before or behind `focused`, around both ends. The order has at least one.
 template <class Control>

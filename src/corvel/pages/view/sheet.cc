@@ -20,6 +20,7 @@ SheetContext sheet_context(const Shelf& shelf, const Window& window) {
   const vantor::Size size = window.viewport_size();
   const float height = size.height - insets.top - insets.bottom;
   SheetContext sheet{.material = Material::of_window(window),
+                     .height = height,
                      .is_short = height < 360,
                      .is_tall = height >= 480,
                      .is_narrow = size.width < 560,

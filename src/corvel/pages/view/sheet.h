@@ -24,6 +24,8 @@ struct SheetContext {
   /// Of what stands on the sheet, and what is free on either side of it.
   float width = 0;
   float margin = 0;
+  /// Between the window's edges, or what stands there.
+  float height = 0;
   /// There is little room, so everything is smaller.
   bool is_short = false;
   /// There is room for ornaments.

@@ -3,6 +3,7 @@
 
 #include "corvel/invitation/error_text.h"
 #include "corvel/invitation/qr_invitation.h"
+#include "corvel/pages/ssh_form_page.h"
 #include "corvel/pages/view/run_request.h"
 #include "corvel/server_list/view/servers_view.h"
 #include "vantor/platform/receive.h"
@@ -67,12 +68,8 @@ void ServersView::open_qr_file(Window& window, Context& cx) {
 // ---- Servers over SSH ----
 
 void ServersView::open_ssh_form(std::string_view typed, Window& window, Context& cx) {
-  ManagePage form("Через SSH · ключ или агент");
-  form.prompt = "Имя Host или user@host:порт";
-  form.actions = {{"Проверить сервер", {AdminRequest::CheckEntry()}},
-                  {"Найти профиль SSH", {AdminRequest::FindProfiles()}}};
   open({DoorView::Page()}, {}, window, cx);
-  page_.show(std::move(form));
+  page_.show(ssh_form_page());
   page_.edit(0)->set_text(typed);
   page_.focus({PageControl::Field});
   place_focus(window);

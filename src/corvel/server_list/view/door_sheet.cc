@@ -54,7 +54,8 @@ Div& DoorSheet::footer(bool draws_title) const {
   const DoorView& view = door.view();
   Div& footer = sheet_footer(sheet);
   if (view.is<DoorView::List>() || view.is<DoorView::Unavailable>()) {
-    footer.child(button(DoorAction::Theme, "Оформление"));
+    footer.child(button(DoorAction::Theme, "Оформление"))
+        .child(button(DoorAction::Headless, "Headless"));
     if (draws_title) footer.child(button(DoorAction::Shelf, "Окно"));
     footer.child(spacer());
     if (!sheet.is_narrow && lists.saved_count() > 0)
@@ -173,7 +174,10 @@ AnyElement DoorSheet::theme(Tone tone) const {
                       .flex_1()
                       .h(sheet.size(40, 64)));
   }
-  return centered_column(sheet).child(hint_text(sheet, "Тема окон Corvel")).child(options);
+  return centered_column(sheet)
+      .child(hint_text(sheet, "Тема окон Corvel"))
+      .child(options)
+      .child(button(DoorAction::Headless, "Управление Headless"));
 }
 
 }  // namespace corvel

@@ -13,6 +13,7 @@ void ServersView::press(DoorAction action, Window& window, Context& cx) {
   switch (action.kind) {
     case DoorAction::Row:
     case DoorAction::Sessions:
+    case DoorAction::Manage:
     case DoorAction::Profile:
     case DoorAction::TogglePool:
     case DoorAction::Rename:
@@ -57,8 +58,29 @@ void ServersView::press(DoorAction action, Window& window, Context& cx) {
     case DoorAction::Mode:
       appearance_set_tone(static_cast<Tone>(action.index), cx);
       return focus(action, window, cx);
+    case DoorAction::Headless: return open_settings(window, cx);
     case DoorAction::Back: return go_back(window, cx);
   }
+}
+
+/// They have the window until somebody leaves them.
+void ServersView::open_settings(Window& window, Context& cx) {
+  open({DoorView::Settings()}, {}, window, cx);
+  auto connect = [list = cx.weak()](const PairedRoute& route, Window& window, vantor::App& app) {
+    (void)list.update(
+        app, [&](ServersView& self, Context& cx) { self.connect(route.source, window, cx); });
+  };
+  auto leave = [list = cx.weak()](Window& window, vantor::App& app) {
+    (void)list.update(app, [&](ServersView& self, Context& cx) { self.refresh_lists(window, cx); });
+  };
+  HeadlessView::Start start{
+      .config_dir = start_.config_dir,
+      .jobs = start_.headless,
+      .sheet = [shelf = shelf_](const Window& window) { return sheet_context(shelf, window); },
+      .connect = connect,
+      .leave = leave};
+  start.jobs.pages = start_.jobs;
+  settings_ = cx.app().create_entity<HeadlessView>(window, std::move(start));
 }
 
 void ServersView::go_back(Window& window, Context& cx) {
@@ -78,6 +100,9 @@ void ServersView::press_row(DoorAction::Kind action, const DoorRow& row, Window&
     case DoorAction::Row: return connect(row.source, window, cx);
     case DoorAction::Sessions:
       if (ssh) run({AdminRequest::OpenSessions{ssh->route_id}}, window, cx);
+      return;
+    case DoorAction::Manage:
+      if (ssh) run({AdminRequest::Refresh{ssh->route_id}}, window, cx);
       return;
     case DoorAction::Profile:
       if (ssh) run({AdminRequest::ProfileDetails{ssh->route_id}}, window, cx);

@@ -29,12 +29,14 @@ AnyElement ServersView::render(Window& window, Context& cx) {
                      .px(sheet.margin)
                      .pt(insets.top)
                      .pb(insets.bottom)
-                     .child(render_sheet(sheet, cx));
+                     .child(settings_ ? AnyElement(*settings_) : render_sheet(sheet, cx));
   auto take = [&](auto operation) {
     return cx.listener([operation](ServersView& self, const vantor::KeyPress& press, Window& window,
                                    Context& cx) { (self.*operation)(press, window, cx); });
   };
-  return window_frame(shelf_, {.title = "Серверы — ondrel Corvel"}, content, window)
+  const SharedText title =
+      settings_ ? SharedText(headless_window_title) : SharedText("Серверы — ondrel Corvel");
+  return window_frame(shelf_, {.title = title}, content, window)
       .id("door")
       .track_focus(focus_)
       .capture_key_down(take(&ServersView::capture_key))
@@ -58,10 +60,10 @@ auto ServersView::on_this_page(Operation operation, Context& cx) const {
 }
 
 SheetControl ServersView::control(DoorAction action, Context& cx) const {
-  static constexpr std::array<SharedText, 20> names = {
-      "row",   "sessions", "profile", "pool",  "rename", "forget", "add",
-      "retry", "theme",    "shelf",   "paste", "file",   "ssh",    "connect",
-      "field", "clear",    "save",    "erase", "mode",   "back"};
+  static constexpr std::array<SharedText, 22> names = {
+      "row",   "sessions", "manage", "profile", "pool",     "rename", "forget",  "add",
+      "retry", "theme",    "shelf",  "paste",   "file",     "ssh",    "connect", "field",
+      "clear", "save",     "erase",  "mode",    "headless", "back"};
   using enum DoorAction::Kind;
   static constexpr std::array primary = {Add, Retry, Connect, SaveName, Erase};
   return {.id = {names[action.kind], action.index},
@@ -72,20 +74,19 @@ SheetControl ServersView::control(DoorAction action, Context& cx) const {
                                 cx)};
 }
 
-vantor::TextField::Edit ServersView::edit_field(size_t field, Context& cx) const {
-  return
-      [view = cx.weak(), field](Window&, App& app, const std::function<void(TextEntry&)>& change) {
-        (void)view.update(app, [&](ServersView& self, Context& cx) {
-          bool is_page = self.door_.view().is<DoorView::Page>();
-          TextEntry* entry = is_page ? self.page_.edit(field) : &self.door_.name;
-          if (!entry) return;
-          const TextEntry before = *entry;
-          change(*entry);
-          if (*entry == before) return;
-          self.door_.notice.clear();
-          cx.notify();
-        });
-      };
+vantor::TextField::Edit ServersView::edit_field(size_t field, const Weak& view) {
+  return [view, field](Window&, App& app, const std::function<void(TextEntry&)>& change) {
+    (void)view.update(app, [&](ServersView& self, Context& cx) {
+      bool is_page = self.door_.view().is<DoorView::Page>();
+      TextEntry* entry = is_page ? self.page_.edit(field) : &self.door_.name;
+      if (!entry) return;
+      const TextEntry before = *entry;
+      change(*entry);
+      if (*entry == before) return;
+      self.door_.notice.clear();
+      cx.notify();
+    });
+  };
 }
 
 // ---- The sheet ----
@@ -93,17 +94,15 @@ vantor::TextField::Edit ServersView::edit_field(size_t field, Context& cx) const
 AnyElement ServersView::render_sheet(const SheetContext& sheet, Context& cx) {
   const DoorView& view = door_.view();
   DoorSheet door{sheet, lists_, door_, [&](DoorAction action) { return control(action, cx); }};
-  PageListeners listeners{.press =
-                              [this, &cx](PageControl control) {
-                                return on_this_page(
-                                    [control](ServersView& self, Window& window, Context& cx) {
-                                      self.act_on_page(control, self.page_.click(control), window,
-                                                       cx);
-                                    },
-                                    cx);
-                              },
-                          .edit = [this, &cx](size_t field) { return edit_field(field, cx); },
-                          .field_focus = field_focus_};
+  auto press_on_page = [revision = door_.revision()](ServersView& self, const PageControl& control,
+                                                     Window& window, Context& cx) {
+    if (self.door_.revision() == revision)
+      self.act_on_page(control, self.page_.click(control), window, cx);
+  };
+  PageListeners listeners{
+      .press = cx.listener(press_on_page),
+      .edit = [view = cx.weak()](size_t field) { return edit_field(field, view); },
+      .field_focus = field_focus_};
 
   Div& column = sheet_column(sheet);
   if (view.is<DoorView::Page>()) {
@@ -127,7 +126,7 @@ AnyElement ServersView::render_page(const SheetContext& sheet, const DoorSheet& 
   if (auto* confirm = view.as<DoorView::Confirm>()) return door.confirm(*confirm);
   if (auto* forget = view.as<DoorView::ConfirmForget>()) return door.confirm_forget(*forget);
   if (auto* rename = view.as<DoorView::Rename>())
-    return door.rename(*rename, field_focus_, edit_field(0, cx));
+    return door.rename(*rename, field_focus_, edit_field(0, cx.weak()));
 
   Div& page = div().column().flex_1().min_h(0).gap(sheet.size(3, 8));
   if (lists_.saved_count() == 0) page.child(door.empty_list());

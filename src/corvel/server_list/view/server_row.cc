@@ -84,7 +84,7 @@ class RowView {
 
  private:
   /// The buttons are below the rest, which would have no room beside them.
-  bool is_stacked() const { return sheet_.width < 640 && row_.is_saved(); }
+  bool is_stacked() const { return row_.is_ssh() || (sheet_.width < 640 && row_.is_saved()); }
   bool can_open() const { return !std::holds_alternative<headless::WslMux>(row_.source); }
 
   // ---- What it says ----
@@ -172,7 +172,8 @@ class RowView {
     if (row_.is_ssh()) {
       row.child(button(DoorAction::Rename, "Имя", ink_))
           .child(button(DoorAction::Profile, "Профиль", ink_))
-          .child(button(DoorAction::Sessions, "Сессии", ink_));
+          .child(button(DoorAction::Sessions, "Сессии", ink_))
+          .child(button(DoorAction::Manage, "Управление", ink_));
     }
     if (row_.is_paired) {
       row.child(button(DoorAction::TogglePool,

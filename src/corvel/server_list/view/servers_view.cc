@@ -3,8 +3,8 @@
 
 #include <utility>
 
-#include "base/control_chars.h"
 #include "corvel/pages/view/page_keys.h"
+#include "corvel/pages/view/paste_line.h"
 #include "corvel/wsl/registrations.h"
 #include "vantor/platform/receive.h"
 
@@ -28,6 +28,7 @@ ServersView::ServersView(Context& cx, Window& window, Start start)
 
 void ServersView::open(DoorView view, DoorAction focus, Window& window, Context& cx) {
   page_ = {};
+  settings_.reset();
   door_.open(std::move(view), focus);
   shelf_.dismiss();
   place_focus(window);
@@ -44,7 +45,7 @@ void ServersView::refresh_lists(Window& window, Context& cx) {
     open({DoorView::Unavailable()}, {DoorAction::Retry}, window, cx);
   }
   door_.notice = lists_.notice();
-  reveal_selected_row();
+  reveal_row(list_, lists_.selected());
 }
 
 void ServersView::return_to_list(std::string notice, Window& window, Context& cx) {
@@ -84,17 +85,6 @@ void ServersView::follow_names(Context& cx) {
   names_changes_ = cx.spawn(std::move(follow));
 }
 
-void ServersView::reveal_selected_row() {
-  const size_t row = lists_.selected();
-  const vantor::Bounds window = list_.viewport_bounds();
-  std::optional<vantor::Bounds> place = list_.bounds_for_item(row);
-  if (!place) return list_.scroll_to({row, 0});
-  const float hidden = place->bottom() - window.bottom();
-  if (hidden <= 0) return;
-  vantor::ListOffset top = list_.logical_scroll_top();
-  list_.scroll_to({top.item_ix, top.offset_in_item + hidden});
-}
-
 // ---- The focus ----
 
 void ServersView::focus(DoorAction action, Window& window, Context& cx) {
@@ -129,21 +119,19 @@ void ServersView::capture_key(const vantor::KeyPress& press, Window& window, Con
 }
 
 void ServersView::paste(Window& window, Context& cx) {
+  if (settings_) {
+    return settings_->update(cx.app(), [&](HeadlessView& settings, HeadlessView::Context& cx) {
+      settings.paste(window, cx);
+    });
+  }
   vantor::TextEntry* entry = focused_entry();
   if (!entry) return press({DoorAction::Paste}, window, cx);
-  auto text = cx.app().read_text_from_clipboard().value_or(std::nullopt);
-  if (!text) {
-    door_.notice = "В буфере обмена нет текста.";
-  } else if (base::has_control(*text)) {
-    door_.notice = "Введите одну строку без управляющих символов.";
-  } else {
-    door_.notice.clear();
-    entry->insert(*text);
-  }
+  door_.notice = paste_line(*entry, cx.app());
   cx.notify();
 }
 
 void ServersView::on_key_down(const vantor::KeyPress& press, Window& window, Context& cx) {
+  if (settings_) return;  // they had it first
   bool is_taken = is_comma_key(press.keystroke);
   if (is_taken) {
     bool has_list = door_.view().is<DoorView::List>() || door_.view().is<DoorView::Unavailable>();
@@ -195,7 +183,7 @@ bool ServersView::press_list_key(const vantor::KeyPress& press, Window& window, 
     return false;
   }
   lists_.select(target);
-  reveal_selected_row();
+  reveal_row(list_, lists_.selected());
   focus(default_action(lists_), window, cx);
   return true;
 }

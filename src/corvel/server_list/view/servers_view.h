@@ -20,6 +20,7 @@
 #include "corvel/pages/view/typed_ahead.h"
 #include "corvel/screen/key_match.h"
 #include "corvel/server_list/view/door_page.h"
+#include "corvel/server_settings/view/headless_view.h"
 #include "corvel/servers/server_choice.h"
 #include "vantor/elements/list.h"
 #include "vantor/window/window.h"
@@ -38,6 +39,8 @@ class ServersView {
     std::optional<std::string> config_dir;
     /// Carries out what pages ask for.
     AdminJobs jobs;
+    /// Asks the servers that the user owns.
+    HeadlessJobs headless = {};
     std::function<void(ServerChoice, Window&, vantor::App&)> connect;
     /// What the user calls servers has changed, maybe in another client.
     std::function<void(const ConnectionNames&, vantor::App&)> names_changed = {};
@@ -56,7 +59,6 @@ class ServersView {
   void open(DoorView view, DoorAction focus, Window& window, Context& cx);
   void refresh_lists(Window& window, Context& cx);
   void follow_names(Context& cx);
-  void reveal_selected_row();
 
   // ---- The focus ----
 
@@ -84,6 +86,7 @@ class ServersView {
   void save_name(Window& window, Context& cx);
   void connect(const SourceKind& source, Window& window, Context& cx);
   void connect(ServerChoice choice, Window& window, Context& cx);
+  void open_settings(Window& window, Context& cx);
   void go_back(Window& window, Context& cx);
 
   // ---- New servers, and those over SSH ----
@@ -106,7 +109,8 @@ class ServersView {
   template <class Operation>
   auto on_this_page(Operation operation, Context& cx) const;
   SheetControl control(DoorAction action, Context& cx) const;
-  vantor::TextField::Edit edit_field(size_t field, Context& cx) const;
+  using Weak = vantor::WeakEntity<ServersView>;
+  static vantor::TextField::Edit edit_field(size_t field, const Weak& view);
   vantor::AnyElement render_sheet(const SheetContext& sheet, Context& cx);
   vantor::AnyElement render_page(const SheetContext& sheet, const DoorSheet& door, Context& cx);
 
@@ -126,6 +130,8 @@ class ServersView {
   vantor::ListState list_{0, vantor::ListAlignment::Top, 200};
   DoorPage door_;
   OpenPage page_;
+  /// Of the servers that the user owns, while they are in front.
+  std::optional<vantor::Entity<HeadlessView>> settings_;
 };
 
 }  // namespace corvel

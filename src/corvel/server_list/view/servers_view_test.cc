@@ -229,6 +229,21 @@ TEST_F(ServersWindow, AServerOverSshIsSearchedForAndLeftAgain) {
   EXPECT_THAT(seen(), HasSubstr("Серверы"));
 }
 
+TEST_F(ServersWindow, TheSettingsOfOwnServersLeadBackToTheList) {
+  open();
+  click("Headless");
+  EXPECT_THAT(seen(), AllOf(HasSubstr("Управление сервером"), Not(HasSubstr("Оформление"))));
+  press({"up", "enter"});
+  EXPECT_THAT(seen(), HasSubstr("Через SSH · ключ или агент"));
+  copy("me@host");
+  press({"ctrl-v"});
+  EXPECT_THAT(seen(), HasSubstr("me@host"));
+  press({"escape", "escape"});
+  EXPECT_THAT(seen(), HasSubstr("Оформление"));
+  press({"enter"});
+  EXPECT_TRUE(connected_) << "the list has the keys again";
+}
+
 TEST_F(ServersWindow, WhoeverLeavesDoesNotHearTheAnswer) {
   open();
   press({"tab", "enter", "up", "up", "enter", "x"});

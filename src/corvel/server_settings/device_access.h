@@ -1,0 +1,26 @@
+// What a device may do on a headless server, and what its owner is told before that changes.
+#pragma once
+#include <array>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "corvel/server_settings/editor.h"
+
+namespace corvel {
+
+/// "Corvel", or what else it is.
+std::string_view client_kind(bool is_corvel);
+std::array<std::string, 2> device_summary_lines(const owner::DeviceInfo& info,
+                                                OwnerProtocol protocol);
+/// Letters and "own computer" are only for these.
+bool is_desktop_client(const owner::DeviceInfo& info);
+
+/// How many clients may open terminals, on the server's machines too.
+size_t count_full_corvels(const ManagementEditor& editor);
+
+/// What it means to let a client in.
+void append_access_warnings(const ManagementEditor& editor, std::vector<std::string>& lines,
+                            bool is_corvel, bool is_full);
+
+}  // namespace corvel
