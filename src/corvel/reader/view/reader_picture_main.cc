@@ -8,6 +8,7 @@
 
 #include "base/decimal.h"
 #include "corvel/reader/view/reader_surface.h"
+#include "highlight/highlight.h"
 #include "vantor/elements/div.h"
 #include "vantor/paper/picture_program.h"
 
@@ -25,7 +26,8 @@ struct Page {
     const uint64_t size = bytes.size();
     auto text = std::make_shared<FileText>(
         LoadedFile{texts[0], std::move(bytes), size, false, class_by_name(texts[0])});
-    reader.open(make_document(text, texts[3] == "hex" ? ViewMode::Hex : ViewMode::Code, {}));
+    reader.open(make_document(text, texts[3] == "hex" ? ViewMode::Hex : ViewMode::Code, {},
+                              {.choose = highlight::choose_grammar}));
     if (auto job = reader.start_search({texts[2]})) reader.finish_search(*job, job->run({}));
     if (auto line = base::decimal<uint64_t>(texts[1])) reader.go_to({*line, 5});
     reader.selection.press(*reader.document(), Hit{20, 20}, 2, false);
