@@ -9,6 +9,7 @@
 #include "corvel/profile/warn.h"
 #include "corvel/settings/caret_settings.h"
 #include "corvel/viewer/viewer.h"
+#include "highlight/highlight.h"
 #include "vantor/platform/receive.h"
 
 namespace corvel {
@@ -76,9 +77,10 @@ FileViewer file_viewer(vantor::WindowHandle<MainWindow> main_window) {
       window.dispatch_action(corvel_appearance::OpenSettings(), app);
     });
   }};
+  host.choose_highlighter = highlight::choose_grammar;
   return [host = std::move(host)](const OpenFile& file, App& app) {
     const BrainHandle& brain = file.origin.brain;
-    ViewerLocation location{.origin = headless::display_name({brain->target}),
+    ViewerLocation location{.origin = headless::display_name({brain->target}, file.server),
                             .cwd = file.origin.cwd,
                             .path = file.path};
     location.set_line(file.line, file.column);

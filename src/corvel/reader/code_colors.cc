@@ -3,39 +3,47 @@
 #include <algorithm>
 #include <chrono>
 #include <mutex>
-#include <optional>
+#include <string>
 #include <utility>
 
+#include "base/channel.h"
+#include "base/give_way.h"
+#include "base/instant.h"
 #include "base/log.h"
 #include "base/thread.h"
 #include "corvel/reader/style_runs.h"
 
 namespace corvel {
 
-/// One pass over the text, which two threads may take up one after the other.
+/// What the thread works on.
 struct CodeColors::Job {
   /// Keeps the text.
   std::shared_ptr<const void> owner;
+  std::string path;
   std::string_view text;
-  LineHighlighter highlight;
-  std::function<void()> progress;
-  size_t at = 0;
+  Highlighting highlighting;
+  /// Whoever has none of it doesn't need the rest.
+  std::weak_ptr<CodeColors> colors;
+  /// Dropped once there are the first colours, or can't be any.
+  base::Sender<std::monostate> first;
 
-  bool is_done() const { return at == text.size(); }
-  /// `goes_on` is asked after each line.
-  template <class F>
-  Chunk next_chunk(F goes_on);
-  void run(const std::weak_ptr<CodeColors>& colors);
+  void run();
+  Chunk next_chunk(const LineHighlighter& highlight, size_t start) const;
 };
 
-template <class F>
-CodeColors::Chunk CodeColors::Job::next_chunk(F goes_on) {
+CodeColors::Chunk CodeColors::Job::next_chunk(const LineHighlighter& highlight,
+                                              size_t start) const {
   constexpr size_t most_bytes = 16 << 10, most_lines = 256, longest_line = 16 << 10;
   const bool is_short = text.size() <= most_bytes;
-  const size_t start = at;
+  // Some lines take a second each: nobody has to wait for all of them.
+  const base::Instant patience = base::Instant::clock::now() + std::chrono::milliseconds(100);
+  auto goes_on = [&](size_t at, size_t lines) {
+    return at - start < most_bytes && (is_short || lines < most_lines) && !colors.expired() &&
+           base::Instant::clock::now() < patience;
+  };
   Chunk chunk;
-  for (size_t lines = 0; !is_done() && at - start < most_bytes && (is_short || lines < most_lines);
-       ++lines) {
+  size_t at = start;
+  for (size_t lines = 0; at < text.size() && (lines == 0 || goes_on(at, lines)); ++lines) {
     size_t feed = text.find('\n', at);
     const size_t next = feed == text.npos ? text.size() : feed + 1;
     std::string_view line = text.substr(at, std::min(feed, text.size()) - at);
@@ -43,54 +51,64 @@ CodeColors::Chunk CodeColors::Job::next_chunk(F goes_on) {
     if (line.size() > longest_line || !highlight(line, static_cast<uint32_t>(at), chunk.runs))
       chunk.plain.push_back({at, next});
     at = next;
-    if (!goes_on()) break;
   }
+  chunk.runs.shrink_to_fit();
   chunk.end = at;
   return chunk;
 }
 
-void CodeColors::Job::run(const std::weak_ptr<CodeColors>& colors) {
-  while (!is_done()) {
-    Chunk chunk = next_chunk([&] { return !colors.expired(); });
+void CodeColors::Job::run() {
+  const LineHighlighter highlight = highlighting.choose(path, text);
+  if (!highlight) return;
+  for (size_t at = 0; at < text.size();) {
+    Chunk chunk = next_chunk(highlight, at);
+    at = chunk.end;
     std::shared_ptr<CodeColors> living = colors.lock();
     if (!living) return;
-    {
-      std::lock_guard lock(living->lock_);
-      living->chunks_.push_back(std::move(chunk));
-    }
+    const bool is_awaited = living->add(std::move(chunk));
     living.reset();
-    if (progress) progress();
+    if (std::exchange(first, {})) base::give_way();
+    if (is_awaited && highlighting.progress) highlighting.progress();
   }
 }
 
 std::shared_ptr<const CodeColors> CodeColors::start(std::shared_ptr<const void> owner,
                                                     std::string_view path, std::string_view text,
                                                     const Highlighting& highlighting) {
-  if (!highlighting.choose) return nullptr;
-  LineHighlighter highlight = highlighting.choose(path, text);
-  if (!highlight) return nullptr;
-  Job job{std::move(owner), text, std::move(highlight), highlighting.progress};
-
+  if (!highlighting.choose || text.empty()) return nullptr;
   auto colors = std::make_shared<CodeColors>();
-  const base::Instant patience = base::Instant::clock::now() + std::chrono::milliseconds(200);
-  colors->chunks_.push_back(job.next_chunk([&] { return base::Instant::clock::now() < patience; }));
-  if (job.is_done()) return colors;
-  auto thread = base::Thread::start(
-      "corvel-grammar",
-      [job = std::move(job), weak = std::weak_ptr(colors)]() mutable { job.run(weak); });
-  if (thread) {
-    thread->detach();
-  } else {
+  auto [first, has_first] = base::channel<std::monostate>(1);
+  Job job{std::move(owner), std::string(path), text, highlighting, colors, std::move(first)};
+  auto thread =
+      base::Thread::start("corvel-grammar", [job = std::move(job)]() mutable { job.run(); });
+  if (!thread) {
     base::log(base::LogLevel::Warn, "corvel::reader", "a file keeps its colours to itself: {}",
               thread.error().text);
+    return nullptr;
   }
+  thread->detach();
+  // Even the first line can take long.
+  (void)has_first.recv_until(base::Instant::clock::now() + std::chrono::milliseconds(200));
   return colors;
+}
+
+bool CodeColors::add(Chunk chunk) {
+  std::lock_guard lock(lock_);
+  const bool is_awaited = chunk.end > missed_;
+  if (is_awaited) missed_ = nowhere;
+  chunks_.push_back(std::move(chunk));
+  return is_awaited;
 }
 
 bool CodeColors::add_runs(Range row, StyleRuns& runs) const {
   std::shared_lock lock(lock_);
   auto chunk = std::ranges::upper_bound(chunks_, row.start, {}, &Chunk::end);
-  if (chunk == chunks_.end()) return false;
+  if (chunk == chunks_.end()) {
+    size_t missed = missed_;
+    while (row.start < missed && !missed_.compare_exchange_weak(missed, row.start)) {
+    }
+    return false;
+  }
   auto plain = std::ranges::upper_bound(chunk->plain, row.start, {}, &Range::end);
   if (plain != chunk->plain.end() && plain->contains(row.start)) return false;
   add_runs_of_row(chunk->runs, row, runs);

@@ -1,35 +1,35 @@
-// The colours of a program's text. The first screen has them from the start; those of the rest
-// follow from a thread of their own, chunk by chunk.
+// The colours of a program's text. A thread of their own finds them, chunk by chunk: the first
+// screen mostly has them from the start, those of the rest follow.
 #pragma once
+#include <atomic>
 #include <functional>
+#include <limits>
 #include <memory>
 #include <shared_mutex>
-#include <string>
 #include <string_view>
 #include <vector>
 
-#include "base/instant.h"
 #include "corvel/reader/row_table.h"
 #include "corvel/reader/token_style.h"
+#include "highlight/line_highlighter.h"
 
 namespace corvel {
 
-/// Colours one line after the other, and remembers what they leave open. Adds runs with offsets in
-/// the text, where the line begins at `start`. False for a line that stays plain. May be called on
-/// any thread, but not on two at once.
-using LineHighlighter = std::function<bool(std::string_view line, uint32_t start, StyleRuns& runs)>;
+using highlight::LineHighlighter;
 
 /// Whoever shows code says how it is coloured.
 struct Highlighting {
-  /// A new highlighter for a file, at its first line; null for a language that nobody knows.
+  /// A new highlighter for a file, or for the word beside a fence, at its first line; null for a
+  /// language that nobody knows. Any thread.
   std::function<LineHighlighter(std::string_view path, std::string_view text)> choose;
-  /// There are new colours. Any thread.
+  /// There are colours where somebody looked for them in vain. Any thread.
   std::function<void()> progress;
 };
 
-class CodeColors : public std::enable_shared_from_this<CodeColors> {
+class CodeColors {
  public:
-  /// Null for plain text. `owner` keeps `text`. Takes 200 ms at most, whatever the text is.
+  /// Null where nobody can colour it. `owner` keeps `text`. Waits 200 ms at most, whatever the text
+  /// is.
   static std::shared_ptr<const CodeColors> start(std::shared_ptr<const void> owner,
                                                  std::string_view path, std::string_view text,
                                                  const Highlighting& highlighting);
@@ -46,9 +46,15 @@ class CodeColors : public std::enable_shared_from_this<CodeColors> {
     size_t end = 0;
   };
   struct Job;
+  static constexpr size_t nowhere = std::numeric_limits<size_t>::max();
+
+  /// Whether somebody waits for it.
+  bool add(Chunk chunk);
 
   mutable std::shared_mutex lock_;
   std::vector<Chunk> chunks_;  // under the lock
+  /// The first place where colours were missed.
+  mutable std::atomic<size_t> missed_ = nowhere;
 };
 
 }  // namespace corvel

@@ -229,6 +229,25 @@ TEST(Documents, ColoursOfALongFileFollowFromAnotherThread) {
   EXPECT_EQ(styles_of(*document->laid_out({2}), 1), "T(rd)");
 }
 
+TEST(Documents, NobodyWaitsForALineThatIsHardToColour) {
+  std::promise<void> solved;
+  auto [progress, news] = base::channel<std::monostate>(base::unbounded);
+  LineHighlighter highlight = [solution = std::shared_future<void>(solved.get_future())](
+                                  std::string_view, uint32_t start, StyleRuns& runs) {
+    if (start == 0) solution.wait();
+    runs.push_back({start, start + 1, TokenStyle::Type});
+    return true;
+  };
+  auto document = make_document(
+      file_of("hard\neasy"), ViewMode::Code, {},
+      {.choose = [highlight](std::string_view, std::string_view) { return highlight; },
+       .progress = [progress = std::move(progress)] { progress.send({}); }});
+  EXPECT_EQ(styles_of(*document, 1), "");
+  solved.set_value();
+  ASSERT_TRUE(news.recv_until(base::Instant::clock::now() + std::chrono::seconds(30)));
+  EXPECT_EQ(styles_of(*document, 0), "T(h)");
+}
+
 // ---- Searching ----
 
 std::vector<Range> found(const SearchOutcome& outcome) {

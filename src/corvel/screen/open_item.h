@@ -52,6 +52,8 @@ struct OpenFile {
   std::string path;
   std::optional<uint64_t> line;
   std::optional<uint64_t> column;
+  /// What the window calls its server.
+  std::optional<std::string> server = {};
 };
 struct TellProblem {
   std::string text;

@@ -22,6 +22,7 @@ void Corvel::open(OpenItem pressed, Window& window, Context& cx) {
   } else if (auto* question = std::get_if<AskAboutLink>(&opening)) {
     ask_about_link(std::move(pressed), std::move(*question), window, cx);
   } else if (auto* file = std::get_if<OpenFile>(&opening)) {
+    file->server = connections_.current().label;
     cx.app().defer([viewer = items_.viewer(), file = std::move(*file)](vantor::App& app) {
       viewer(file, app);
     });

@@ -111,7 +111,8 @@ class FilesOfABrain {
 
 TEST(Links, AFileOpensInTheViewerAndItsBrainIsAskedOnce) {
   std::vector<std::string> opened;
-  Terminal terminal([&](OpenFile file, vantor::App&) { opened.push_back(file.path); });
+  Terminal terminal(
+      [&](OpenFile file, vantor::App&) { opened.push_back(*file.server + ": " + file.path); });
   Desk& desk = terminal.desk;
   FilesOfABrain files(terminal.worker.brain);
   terminal.pane.print("\r\n/w/main.cc:12\r\n");
@@ -130,7 +131,7 @@ TEST(Links, AFileOpensInTheViewerAndItsBrainIsAskedOnce) {
   EXPECT_EQ(files.asked, asked);
   desk.click(path, control);
   desk.settle();
-  EXPECT_THAT(opened, ElementsAre("/w/main.cc"));
+  EXPECT_THAT(opened, ElementsAre("Локально: /w/main.cc"));
 }
 
 TEST(Questions, AConnectionGetsTheAnswerOfTheUser) {

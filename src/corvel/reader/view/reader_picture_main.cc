@@ -8,6 +8,7 @@
 
 #include "base/decimal.h"
 #include "corvel/reader/view/reader_surface.h"
+#include "highlight/highlight.h"
 #include "vantor/elements/div.h"
 #include "vantor/paper/picture_program.h"
 
@@ -28,7 +29,8 @@ struct Page {
     const ViewMode mode = texts[3] == "hex"       ? ViewMode::Hex
                           : texts[3] == "preview" ? ViewMode::Preview
                                                   : ViewMode::Code;
-    reader.open(make_document(text, mode, {.preview = PreviewLayout{67, nullptr}}));
+    reader.open(make_document(text, mode, {.preview = PreviewLayout{67, nullptr}},
+                              {.choose = highlight::choose_grammar}));
     if (auto job = reader.start_search({texts[2]})) reader.finish_search(*job, job->run({}));
     if (auto line = base::decimal<uint64_t>(texts[1])) reader.go_to({*line, 5});
     reader.selection.press(*reader.document(), Hit{20, 20}, 2, false);
