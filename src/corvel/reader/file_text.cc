@@ -28,7 +28,7 @@ std::string_view FileText::encoding() const {
 std::span<const ViewMode> modes_of(FileClass file_class) {
   static constexpr ViewMode text[] = {ViewMode::Code, ViewMode::Raw, ViewMode::Hex};
   static constexpr ViewMode binary[] = {ViewMode::Hex, ViewMode::Raw};
-  static constexpr ViewMode media[] = {ViewMode::Hex};
+  static constexpr ViewMode media[] = {ViewMode::Media, ViewMode::Hex};
   switch (file_class) {
     case FileClass::Binary: return binary;
     case FileClass::Image:
