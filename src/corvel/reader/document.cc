@@ -44,6 +44,7 @@ std::shared_ptr<const Document> make_document(std::shared_ptr<const FileText> fi
                                               const DocumentLayout& layout,
                                               const Highlighting& highlighting) {
   switch (mode) {
+    case ViewMode::Media:
     case ViewMode::Hex: return std::make_shared<HexDocument>(std::move(file), layout);
     case ViewMode::Raw:
       return std::make_shared<TextDocument>(std::move(file), mode, layout, nullptr);

@@ -30,7 +30,7 @@ std::span<const ViewMode> modes_of(FileClass file_class) {
   static constexpr ViewMode markdown[] = {ViewMode::Code, ViewMode::Raw, ViewMode::Hex,
                                           ViewMode::Preview};
   static constexpr ViewMode binary[] = {ViewMode::Hex, ViewMode::Raw};
-  static constexpr ViewMode media[] = {ViewMode::Hex};
+  static constexpr ViewMode media[] = {ViewMode::Media, ViewMode::Hex};
   switch (file_class) {
     case FileClass::Markdown: return markdown;
     case FileClass::Binary: return binary;

@@ -38,7 +38,8 @@ class FileText {
   mutable DecodedText decoded_;
 };
 
-enum class ViewMode : uint8_t { Code, Raw, Hex, Preview };
+/// `Media` is a picture or film and no document.
+enum class ViewMode : uint8_t { Code, Raw, Hex, Preview, Media };
 
 /// Those that make sense for a file. It opens in the first one.
 std::span<const ViewMode> modes_of(FileClass file_class);

@@ -4,6 +4,7 @@
 //
 //   file_load.h             fetches the file, on a thread of its own
 //   corvel/reader/reader.h  what is shown of it: mode, place, selection, search
+//   corvel/media/view/      a picture or film, which is seen in its place
 //   history.h               what was shown before
 //
 // How they play together:
@@ -11,6 +12,7 @@
 //   viewer_load.cc          opening a file, and giving it another form
 //   viewer_commands.cc      what buttons and keys do
 //   viewer_input.cc         which keys these are, and the pointer in the text
+//   viewer_media.cc         pictures and films
 //   viewer_links.cc         going to other places and files, and back
 //   viewer_render.cc        what is seen
 //
@@ -26,6 +28,7 @@
 
 #include "corvel/backend/connected_brain.h"
 #include "corvel/chrome/window_frame.h"
+#include "corvel/media/view/media_view.h"
 #include "corvel/reader/reader.h"
 #include "corvel/reader/view/reader_surface.h"
 #include "corvel/viewer/file_load.h"
@@ -80,6 +83,8 @@ class Viewer {
   };
   /// The reader has a document.
   struct Reading {};
+  /// The document has the bytes of a picture or film.
+  struct Watching {};
 
   // ---- Loading ----
 
@@ -101,9 +106,19 @@ class Viewer {
   void search(std::optional<SearchJob> job, vantor::Duration delay, Context& cx);
   void query_changed(Context& cx);
 
+  // ---- Pictures and films ----
+
+  void show_media(Window& window, Context& cx);
+  void close_media();
+  void take_media(MediaEvent event, Context& cx);
+  void show_bytes(Context& cx);
+  MediaView::Owner media_owner(Context& cx);
+
   // ---- Commands ----
 
   bool is_reading() const { return std::holds_alternative<Reading>(state_); }
+  bool is_watching() const { return std::holds_alternative<Watching>(state_); }
+  std::optional<ViewMode> shown_mode() const;
   std::vector<ViewMode> modes() const;
   void open_field(Field field, Window& window, Context& cx);
   void close_field(Window& window);
@@ -146,6 +161,7 @@ class Viewer {
   vantor::AnyElement toolbar_button(const Look& look, ViewerCommand command,
                                     vantor::SharedText label, bool is_selected, Context& cx);
   vantor::AnyElement render_document(const Look& look, Window& window, Context& cx);
+  vantor::AnyElement render_playback_row(const Look& look, Context& cx);
   vantor::AnyElement render_details(const Look& look, Window& window, Context& cx);
 
   const ViewerHost host_;
@@ -156,7 +172,7 @@ class Viewer {
   Shelf shelf_;
 
   ViewerLocation location_;
-  std::variant<Opening, Failed, Reading> state_;
+  std::variant<Opening, Failed, Reading, Watching> state_;
   std::optional<FileLoad> load_;
   vantor::TaskHandle<void> load_task_;
   std::optional<std::string> fragment_;
@@ -169,6 +185,9 @@ class Viewer {
   vantor::TaskHandle<void> change_task_;
   vantor::TaskHandle<void> search_task_;
   base::Sender<std::monostate> new_colors_;
+
+  MediaView media_;
+  vantor::TaskHandle<void> media_task_;
 
   float font_size_ = 14;
   bool wraps_ = false;

@@ -14,19 +14,33 @@ namespace corvel {
 
 using Kind = ViewerCommand::Kind;
 
+std::optional<ViewMode> Viewer::shown_mode() const {
+  if (is_watching()) return ViewMode::Media;
+  return is_reading() ? std::optional(reader_.document()->mode) : std::nullopt;
+}
+
 std::vector<ViewMode> Viewer::modes() const {
-  if (!is_reading()) return {};
+  if (std::holds_alternative<Opening>(state_) || !reader_.document()) return {};
   auto modes = modes_of(reader_.document()->file->file_class());
   return {modes.begin(), modes.end()};
 }
 
 void Viewer::run(ViewerCommand command, Window& window, Context& cx) {
   notice_.clear();
-  if (command.kind != Kind::ExpandToolbar) is_toolbar_expanded_ = false;
+  // Below a picture, only the toolbar has room for what copying says.
+  const bool shows_notice = is_watching() && command.kind == Kind::CopyPath;
+  if (command.kind != Kind::ExpandToolbar) is_toolbar_expanded_ = shows_notice;
   cx.notify();
   switch (command.kind) {
     case Kind::SetMode:
-      if (std::ranges::count(modes(), command.mode)) change_document(command.mode, cx);
+      if (!std::ranges::count(modes(), command.mode)) break;
+      if (command.mode == ViewMode::Media) {
+        show_media(window, cx);
+      } else if (!is_reading()) {
+        show_bytes(cx);
+      } else {
+        change_document(command.mode, cx);
+      }
       break;
     case Kind::Back:
     case Kind::Forward: step_history(command.kind == Kind::Back, window, cx); break;
@@ -187,6 +201,7 @@ void Viewer::show_details(Window& window, Context& cx) {
   std::string status = "Preview unavailable";
   if (std::holds_alternative<Opening>(state_)) status = "Чтение…";
   if (is_reading()) status = status_text(*reader_.document());
+  if (is_watching()) status = media_.info();
   std::string detail = fmt::format("{} / {}{}\nОткрыто из: {}\n{}", location_.origin,
                                    location_.path, location_.position(), location_.cwd, status);
   auto answer = vantor::open_prompt(window, cx.app(), vantor::PromptLevel::Info, "File details",

@@ -94,6 +94,10 @@ void Viewer::on_key_down(const KeyPress& press, Window& window, Context& cx) {
     run(goes_back ? Kind::PreviousMatch : Kind::SubmitField, window, cx);
     return take();
   }
+  if (is_watching() && media_.press_key(press.keystroke.key, held, press.is_held)) {
+    cx.notify();
+    return take();
+  }
   const Shortcut* shortcut = std::ranges::find_if(
       shortcuts, [&](const Shortcut& each) { return each.key == key && each.held == held; });
   if (shortcut != std::end(shortcuts)) {

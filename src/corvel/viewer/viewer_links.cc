@@ -143,8 +143,7 @@ void Viewer::ask_about_link(std::string url, Window& window, Context& cx) {
 // ---- Back and forth ----
 
 HistoryEntry Viewer::here() const {
-  return {location_, surface_.scroll().offset(),
-          is_reading() ? std::optional(reader_.document()->mode) : std::nullopt, folds_};
+  return {location_, surface_.scroll().offset(), shown_mode(), folds_};
 }
 
 void Viewer::step_history(bool back, Window& window, Context& cx) {

@@ -53,6 +53,7 @@ bool Viewer::may_read(Context& cx) {
   std::optional<std::string> problem = file_access_problem(*brain_->connection);
   if (!problem) return true;
   notice_ = *problem;
+  if (is_watching()) is_toolbar_expanded_ = true;
   if (std::holds_alternative<Opening>(state_)) fail(*std::move(problem));
   cx.notify();
   return false;
@@ -63,6 +64,7 @@ void Viewer::fail(std::string text) {
   load_.reset();
   saved_.reset();
   fragment_.reset();
+  close_media();
   reader_.close();
   surface_ = {};
   state_ = Failed{std::move(text)};
@@ -73,6 +75,7 @@ void Viewer::load(Window& window, Context& cx) {
   change_task_ = {};
   search_task_ = {};
   notice_.clear();
+  close_media();
   state_ = Opening();
   ask_for_line();
   fetch(window, cx);
@@ -129,6 +132,7 @@ void Viewer::finish_load(LoadedDocument loaded, Window& window, Context& cx) {
   state_ = Reading();
   notice_.clear();
   reader_.open(*std::move(loaded));
+  if (!saved_ || saved_->mode != ViewMode::Hex) show_media(window, cx);
   if (std::optional<HistoryEntry> saved = std::exchange(saved_, std::nullopt)) {
     reader_.take_scroll();
     scroll_to(saved->scroll, cx);

@@ -52,8 +52,8 @@ AnyElement Viewer::render(Window& window, Context& cx) {
                    .column()
                    .overflow_hidden()
                    .font_family(".SystemUIFont")
-                   .text_color(material.text())
-                   .child(render_toolbar(look, cx));
+                   .text_color(material.text());
+  if (!is_watching()) sheet.child(render_toolbar(look, cx));
   const std::string notice = is_reading() ? reader_.notice() : "";
   if (!notice.empty()) {
     sheet.child(div()
@@ -68,21 +68,25 @@ AnyElement Viewer::render(Window& window, Context& cx) {
                     .child(notice));
   }
   // The glass around the sheet takes the colours of what it touches.
-  auto note_regions = [regions = regions_, material](std::span<const vantor::Bounds> parts,
-                                                     Window& window, App&) {
+  const vantor::Hsla behind = media_.has_picture() && is_watching()
+                                  ? vantor::Hsla(vantor::color_from_rgb_hex(MediaView::background))
+                                  : material.card();
+  auto note_regions = [regions = regions_, material, behind, is_watching = is_watching()](
+                          std::span<const vantor::Bounds> parts, Window& window, App&) {
     auto region = [](const vantor::Bounds& bounds, const vantor::Hsla& color) {
       return GlassTint::Region{bounds, color};
     };
-    const vantor::Bounds &document = parts[parts.size() - 2], &details = parts.back();
-    const bool is_new =
-        !regions->first || regions->first->bounds != document || regions->second->bounds != details;
-    regions->first = region(document, material.card());
+    const vantor::Bounds &document = parts[parts.size() - (is_watching ? 3 : 2)],
+                         &details = parts.back();
+    const bool is_new = !regions->first || regions->first->bounds != document ||
+                        regions->first->color != behind || regions->second->bounds != details;
+    regions->first = region(document, behind);
     regions->second = region(details, material.overlay_fill());
     if (is_new) window.refresh();
   };
-  sheet.child(render_document(look, window, cx))
-      .child(render_details(look, window, cx))
-      .on_children_prepainted(note_regions);
+  sheet.child(render_document(look, window, cx));
+  if (is_watching()) sheet.child(render_playback_row(look, cx));
+  sheet.child(render_details(look, window, cx)).on_children_prepainted(note_regions);
 
   const SheetInsets& insets = look.insets;
   Div& content = div().size_full().pt(insets.top).px(insets.side).pb(insets.bottom).child(sheet);
@@ -152,6 +156,7 @@ static SharedText mode_label(ViewMode mode, bool is_compact) {
     case ViewMode::Raw: return "Raw";
     case ViewMode::Hex: return "Hex";
     case ViewMode::Preview: return is_compact ? SharedText("MD") : SharedText("Просмотр");
+    case ViewMode::Media: return "Медиа";
   }
   return "";
 }
@@ -165,7 +170,7 @@ void Viewer::render_navigation(Div& bar, const Look& look, Context& cx) {
   if (history_.can_go(false)) add(Kind::Forward, "→");
   if (!is_expanded) {
     for (ViewMode mode : modes())
-      add(ViewerCommand(mode), mode_label(mode, look.is_compact), reader_.document()->mode == mode);
+      add(ViewerCommand(mode), mode_label(mode, look.is_compact), mode == shown_mode());
   }
   bar.child(div()
                 .flex_1()
@@ -286,6 +291,7 @@ AnyElement Viewer::render_document(const Look& look, Window& window, Context& cx
   if (std::holds_alternative<Opening>(state_)) {
     return place.child(message(material, "Открытие файла", "Чтение из исходного mux…", false));
   }
+  if (is_watching()) return place.child(media_.render_picture(material, media_owner(cx), window));
   if (std::optional<ScrollTo> wanted = reader_.take_scroll()) surface_.scroll_to(*wanted);
   return place.id("document")
       .cursor(vantor::CursorStyle::IBeam)
@@ -304,6 +310,25 @@ AnyElement Viewer::render_document(const Look& look, Window& window, Context& cx
             if (phase == vantor::DispatchPhase::Bubble) release(event, window, app);
           })
       .child(surface_.render(ReaderFrame(reader_, material, font_size_), window));
+}
+
+AnyElement Viewer::render_playback_row(const Look& look, Context& cx) {
+  const bool is_expanded = is_toolbar_expanded_;
+  Look wide = look;
+  wide.is_compact = false;
+  return div()
+      .row()
+      .align_items(vantor::AlignItems::Center)
+      .flex_none()
+      .w(vantor::part(1))
+      .h(34)
+      .bg(look.material.surface())
+      .text_size(13)
+      .child(div().flex_1().min_w(0).overflow_hidden().child(
+          is_expanded ? render_toolbar(wide, cx)
+                      : media_.render_bar({look.material, look.is_compact}, media_owner(cx))))
+      .child(toolbar_button(look, Kind::ExpandToolbar,
+                            is_expanded ? SharedText("‹") : SharedText("…"), is_expanded, cx));
 }
 
 // ---- Where it comes from ----

@@ -362,5 +362,31 @@ TEST(Locations, FoldersGiveWayFirst) {
   EXPECT_EQ(fit(-5), std::tuple(false, 0, 0));
 }
 
+// ---- Pictures ----
+
+TEST_F(ViewerTest, APictureIsSeenAndSoAreItsBytes) {
+  using namespace std::string_literals;
+  files.files["/w/dot.gif"] =
+      "GIF89a\1\0\1\0\x80\0\0\xFF\0\0\0\xFF\0,\0\0\0\0\1\0\1\0\0\2\2\x44\1\0;"s;
+  open("dot.gif");
+  await("image ");
+  EXPECT_THAT(seen(), AllOf(HasSubstr("Вписать"), HasSubstr("dot.gif"), Not(HasSubstr("Hex"))));
+  click(place_of("…"));
+  EXPECT_THAT(seen(), HasSubstr("Медиа Hex"));
+  press("ctrl-2");
+  await("47 49 46 38");
+  EXPECT_THAT(seen(), AllOf(HasSubstr("Медиа"), Not(HasSubstr("image "))));
+  press("ctrl-1");
+  await("image ");
+
+  // One that is broken has bytes, too.
+  files.files["/w/dot.png"] = "\x89PNG\r\n\x1A\n and no more"s;
+  open("dot.png");
+  await("Image could not be decoded: PNG: ");
+  EXPECT_THAT(seen(), HasSubstr("Ошибка просмотра"));
+  press("ctrl-2");
+  await("89 50 4E 47");
+}
+
 }  // namespace
 }  // namespace corvel

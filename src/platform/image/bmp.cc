@@ -15,11 +15,11 @@ std::unexpected<base::Error> failure(const char* text) {
   return base::fail(base::ErrorKind::InvalidData, std::string("BMP: ") + text);
 }
 
+}  // namespace
+
 /// The header grew over the years: `length` says how much of it the file has.
-base::Result<BitmapLayout> read_layout(FileBytes file) {
-  if (file.size() < file_header_size + 12 || file[0] != 'B' || file[1] != 'M')
-    return failure("this is no such file");
-  FileBytes rest = file.subspan(file_header_size);
+base::Result<BmpHeader> read_bmp_header(FileBytes rest) {
+  if (rest.size() < 12) return failure("the header is broken or incomplete");
   uint32_t length = little_endian(rest.first(4));
   if ((length != 12 && length < 40) || length > rest.size())
     return failure("the header is broken or incomplete");
@@ -29,7 +29,8 @@ base::Result<BitmapLayout> read_layout(FileBytes file) {
     return little_endian(FileBytes(header).subspan(at, size));
   };
 
-  BitmapLayout layout;
+  BmpHeader result{.size = length};
+  BitmapLayout& layout = result.layout;
   bool is_oldest = length == 12;
   uint32_t compression = is_oldest ? uint32_t{BitmapLayout::Plain} : field(16, 4);
   if (is_oldest) {
@@ -59,7 +60,8 @@ base::Result<BitmapLayout> read_layout(FileBytes file) {
         FileBytes bgr = rest.subspan(length + i * entry, 3);
         layout.palette.push_back({bgr[2], bgr[1], bgr[0], 255});
       }
-      return layout;
+      result.size += count * entry;
+      return result;
     }
     case 16: masks = {0x7C00, 0x3E0, 0x1F, 0}; break;
     case 24:
@@ -69,18 +71,19 @@ base::Result<BitmapLayout> read_layout(FileBytes file) {
   if (compression == BitmapLayout::Masks || compression == BitmapLayout::MasksWithAlpha) {
     bool has_alpha = length >= 56 || compression == BitmapLayout::MasksWithAlpha;
     masks = {field(40, 4), field(44, 4), field(48, 4), has_alpha ? field(52, 4) : 0};
+    if (length < 52) result.size += has_alpha ? 16 : 12;
   } else if (compression != BitmapLayout::Plain) {
     return failure("compressed pictures are not supported");
   }
   std::ranges::transform(masks, layout.channels.begin(),
                          [](uint32_t mask) { return ChannelMask(mask); });
-  return layout;
+  return result;
 }
 
-}  // namespace
-
 base::Result<Pixels> decode_bmp(FileBytes file, const ImageLimits& limits) {
-  BitmapLayout layout = TRY(read_layout(file));
+  if (file.size() < file_header_size || file[0] != 'B' || file[1] != 'M')
+    return failure("this is no such file");
+  BitmapLayout layout = TRY(read_bmp_header(file.subspan(file_header_size))).layout;
   TRY(check_size(layout.width, layout.height, limits));
   uint32_t start = little_endian(file.subspan(10, 4));
   if (start > file.size() || (file.size() - start) / layout.row_size() < layout.height)

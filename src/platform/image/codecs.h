@@ -1,6 +1,7 @@
 // The decoders behind decode_image(), one a file, and what they share.
 #pragma once
-#include "platform/image/image.h"
+#include "platform/image/bitmap.h"
+#include "platform/image/frames.h"
 
 namespace platform {
 
@@ -12,6 +13,20 @@ base::Result<Pixels> decode_gif(FileBytes file, const ImageLimits& limits);
 base::Result<Pixels> decode_webp(FileBytes file, const ImageLimits& limits);
 base::Result<Pixels> decode_tiff(FileBytes file, const ImageLimits& limits);
 base::Result<Pixels> decode_bmp(FileBytes file, const ImageLimits& limits);
+base::Result<Pixels> decode_ico(FileBytes file, const ImageLimits& limits);
+
+base::Result<std::unique_ptr<FrameReader>> open_gif_frames(FileBytes file,
+                                                           const ImageLimits& limits);
+base::Result<std::unique_ptr<FrameReader>> open_webp_frames(FileBytes file,
+                                                            const ImageLimits& limits);
+
+struct BmpHeader {
+  BitmapLayout layout;
+  /// With the colours behind it.
+  size_t size = 0;
+};
+/// What follows the file's own header; an icon has only this.
+base::Result<BmpHeader> read_bmp_header(FileBytes bytes);
 
 /// Fails where a picture has no pixels or too many.
 base::Result<> check_size(uint64_t width, uint64_t height, const ImageLimits& limits);

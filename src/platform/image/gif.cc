@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <memory>
+#include <string_view>
+#include <utility>
 
 #include "platform/image/codecs.h"
 
@@ -26,22 +28,6 @@ int read_bytes(GifFileType* gif, GifByteType* into, int wanted) {
   return static_cast<int>(part.size());
 }
 
-/// Passes over an extension. The one about the next frame names its transparent color.
-bool read_extension(GifFileType* gif, int& transparent) {
-  int code = 0;
-  GifByteType* block = nullptr;  // its length, then its bytes
-  if (DGifGetExtension(gif, &code, &block) != GIF_OK) return false;
-  while (block) {
-    GraphicsControlBlock control;
-    if (code == GRAPHICS_EXT_FUNC_CODE &&
-        DGifExtensionToGCB(block[0], block + 1, &control) == GIF_OK) {
-      transparent = control.TransparentColor;
-    }
-    if (DGifGetExtensionNext(gif, &block) != GIF_OK) return false;
-  }
-  return true;
-}
-
 /// Of `height` rows, the one that the file holds as number `index`.
 int interlaced_row(int index, int height) {
   struct Pass {
@@ -55,47 +41,136 @@ int interlaced_row(int index, int height) {
   return height;
 }
 
-/// The frame may cover a part of the picture only, or reach beyond it.
-base::Result<Pixels> read_frame(GifFileType* gif, int transparent, const ImageLimits& limits) {
-  if (DGifGetImageDesc(gif) != GIF_OK) return failure(gif->Error);
-  const GifImageDesc& frame = gif->Image;
-  TRY(check_size(static_cast<uint64_t>(frame.Width), static_cast<uint64_t>(frame.Height), limits));
-  Pixels pixels = TRY(blank_pixels(static_cast<uint64_t>(gif->SWidth),
-                                   static_cast<uint64_t>(gif->SHeight), limits));
-  const ColorMapObject* colors = frame.ColorMap ? frame.ColorMap : gif->SColorMap;
-  if (!colors) return failure(D_GIF_ERR_NO_COLOR_MAP);
+/// The part of the picture that a frame covers.
+struct Area {
+  int left = 0, top = 0, right = 0, bottom = 0;
+};
 
-  std::vector<GifPixelType> row(static_cast<size_t>(frame.Width));
-  int visible = std::min(frame.Width, gif->SWidth - frame.Left);
-  for (int index = 0; index < frame.Height; ++index) {
-    if (DGifGetLine(gif, row.data(), frame.Width) != GIF_OK) return failure(gif->Error);
-    int y = frame.Top + (frame.Interlace ? interlaced_row(index, frame.Height) : index);
-    if (y >= gif->SHeight) continue;
-    for (int x = 0; x < visible; ++x) {
-      int number = row[static_cast<size_t>(x)];
-      if (number == transparent || number >= colors->ColorCount) continue;
-      const GifColorType& color = colors->Colors[number];
-      size_t at = static_cast<size_t>(y) * pixels.width + static_cast<size_t>(frame.Left + x);
-      std::ranges::copy(std::initializer_list<uint8_t>{color.Red, color.Green, color.Blue, 255},
-                        &pixels.rgba[at * 4]);
-    }
+class GifFrames final : public FrameReader {
+ public:
+  GifFrames(FileBytes file, const ImageLimits& limits) : rest_(file), limits_(limits) {}
+
+  base::Result<> open() {
+    int error = 0;
+    gif_.reset(DGifOpen(&rest_, read_bytes, &error));
+    if (!gif_) return failure(error);
+    return {};
   }
-  return pixels;
-}
+
+  base::Result<std::optional<Frame>> next() override {
+    control_ = {.TransparentColor = NO_TRANSPARENT_COLOR};
+    GifRecordType record = UNDEFINED_RECORD_TYPE;
+    while (DGifGetRecordType(gif_.get(), &record) == GIF_OK && record != TERMINATE_RECORD_TYPE) {
+      if (record == IMAGE_DESC_RECORD_TYPE) return read_frame();
+      if (!read_extension()) break;
+    }
+    // Many files lack the mark of their end.
+    if (has_frames_ && (record == TERMINATE_RECORD_TYPE || rest_.empty())) return std::nullopt;
+    return failure(gif_->Error);
+  }
+
+  std::optional<uint32_t> plays() const override { return plays_; }
+
+ private:
+  /// Passes over an extension, except for what it says of the next frame or of all of them.
+  bool read_extension() {
+    int code = 0;
+    GifByteType* block = nullptr;  // its length, then its bytes
+    if (DGifGetExtension(gif_.get(), &code, &block) != GIF_OK) return false;
+    bool is_loop = false;
+    while (block) {
+      const std::string_view bytes(reinterpret_cast<const char*>(block + 1), block[0]);
+      if (code == GRAPHICS_EXT_FUNC_CODE) {
+        GraphicsControlBlock control;
+        if (DGifExtensionToGCB(block[0], block + 1, &control) == GIF_OK) control_ = control;
+      } else if (code == APPLICATION_EXT_FUNC_CODE && is_loop && bytes.size() == 3 &&
+                 block[1] == 1) {
+        const uint32_t repeats = block[2] + 256u * block[3];
+        plays_ = repeats == 0 ? std::nullopt : std::optional(repeats + 1);
+      }
+      is_loop = bytes == "NETSCAPE2.0" || bytes == "ANIMEXTS1.0";
+      if (DGifGetExtensionNext(gif_.get(), &block) != GIF_OK) return false;
+    }
+    return true;
+  }
+
+  /// The frame may cover a part of the picture only, or reach beyond it.
+  base::Result<std::optional<Frame>> read_frame() {
+    if (DGifGetImageDesc(gif_.get()) != GIF_OK) return failure(gif_->Error);
+    const GifImageDesc& frame = gif_->Image;
+    TRY(check_size(static_cast<uint64_t>(frame.Width), static_cast<uint64_t>(frame.Height),
+                   limits_));
+    if (!std::exchange(has_frames_, true)) {
+      shown_ = TRY(blank_pixels(static_cast<uint64_t>(gif_->SWidth),
+                                static_cast<uint64_t>(gif_->SHeight), limits_));
+    }
+    clear_last_frame();
+    const Area area{std::min(frame.Left, gif_->SWidth), std::min(frame.Top, gif_->SHeight),
+                    std::min(frame.Left + frame.Width, gif_->SWidth),
+                    std::min(frame.Top + frame.Height, gif_->SHeight)};
+    std::vector<uint8_t> before;
+    if (control_.DisposalMode == DISPOSE_PREVIOUS) before = shown_.rgba;
+    TRY(draw(frame));
+    Frame result{shown_, std::chrono::milliseconds(10 * control_.DelayTime)};
+    if (control_.DisposalMode == DISPOSE_PREVIOUS) shown_.rgba = std::move(before);
+    if (control_.DisposalMode == DISPOSE_BACKGROUND) to_clear_ = area;
+    return result;
+  }
+
+  void clear_last_frame() {
+    const Area area = std::exchange(to_clear_, {});
+    for (int y = area.top; y < area.bottom; ++y)
+      std::fill_n(pixel(area.left, y), (area.right - area.left) * 4, uint8_t{0});
+  }
+
+  uint8_t* pixel(int x, int y) {
+    return shown_.rgba.data() +
+           (static_cast<size_t>(y) * shown_.width + static_cast<size_t>(x)) * 4;
+  }
+
+  base::Result<> draw(const GifImageDesc& frame) {
+    const ColorMapObject* colors = frame.ColorMap ? frame.ColorMap : gif_->SColorMap;
+    if (!colors) return failure(D_GIF_ERR_NO_COLOR_MAP);
+    std::vector<GifPixelType> row(static_cast<size_t>(frame.Width));
+    const int visible = std::min(frame.Width, gif_->SWidth - frame.Left);
+    for (int index = 0; index < frame.Height; ++index) {
+      if (DGifGetLine(gif_.get(), row.data(), frame.Width) != GIF_OK) return failure(gif_->Error);
+      const int y = frame.Top + (frame.Interlace ? interlaced_row(index, frame.Height) : index);
+      if (y >= gif_->SHeight) continue;
+      for (int x = 0; x < visible; ++x) {
+        const int number = row[static_cast<size_t>(x)];
+        if (number == control_.TransparentColor || number >= colors->ColorCount) continue;
+        const GifColorType& color = colors->Colors[number];
+        std::ranges::copy(std::initializer_list<uint8_t>{color.Red, color.Green, color.Blue, 255},
+                          pixel(frame.Left + x, y));
+      }
+    }
+    return {};
+  }
+
+  FileBytes rest_;
+  const ImageLimits limits_;
+  std::unique_ptr<GifFileType, Close> gif_;
+  GraphicsControlBlock control_{};
+  std::optional<uint32_t> plays_ = 1;
+  bool has_frames_ = false;
+  Pixels shown_;
+  /// Once the next frame comes.
+  Area to_clear_;
+};
 
 }  // namespace
 
+base::Result<std::unique_ptr<FrameReader>> open_gif_frames(FileBytes file,
+                                                           const ImageLimits& limits) {
+  auto frames = std::make_unique<GifFrames>(file, limits);
+  TRY(frames->open());
+  return frames;
+}
+
 base::Result<Pixels> decode_gif(FileBytes file, const ImageLimits& limits) {
-  int error = 0;
-  std::unique_ptr<GifFileType, Close> gif(DGifOpen(&file, read_bytes, &error));
-  if (!gif) return failure(error);
-  int transparent = NO_TRANSPARENT_COLOR;
-  GifRecordType record = UNDEFINED_RECORD_TYPE;
-  while (DGifGetRecordType(gif.get(), &record) == GIF_OK && record != TERMINATE_RECORD_TYPE) {
-    if (record == IMAGE_DESC_RECORD_TYPE) return read_frame(gif.get(), transparent, limits);
-    if (!read_extension(gif.get(), transparent)) break;
-  }
-  return failure(gif->Error);
+  auto frames = TRY(open_gif_frames(file, limits));
+  return TRY(frames->next()).value().pixels;
 }
 
 }  // namespace platform

@@ -25,6 +25,7 @@ std::optional<ImageCodec> recognize_image(std::span<const uint8_t> file) {
   if (bytes.size() < 18) return std::nullopt;
   if (bytes.starts_with("RIFF") && bytes.substr(8, 4) == "WEBP") return ImageCodec::Webp;
   // Texts begin with these two letters, too, but don't go on with a small number.
+  if (bytes.starts_with("\0\0\1\0"sv) && bytes[4] != 0 && bytes[5] == 0) return ImageCodec::Ico;
   if (bytes.starts_with("BM") && bytes.substr(15, 3) == "\0\0\0"sv) return ImageCodec::Bmp;
   return std::nullopt;
 }
@@ -38,8 +39,17 @@ base::Result<Pixels> decode_image(std::span<const uint8_t> file, ImageCodec code
     case ImageCodec::Webp: return decode_webp(file, limits);
     case ImageCodec::Tiff: return decode_tiff(file, limits);
     case ImageCodec::Bmp: return decode_bmp(file, limits);
+    case ImageCodec::Ico: return decode_ico(file, limits);
   }
   std::unreachable();
+}
+
+base::Result<std::unique_ptr<FrameReader>> open_frames(std::span<const uint8_t> file,
+                                                       ImageCodec codec,
+                                                       const ImageLimits& limits) {
+  if (codec == ImageCodec::Gif) return open_gif_frames(file, limits);
+  if (codec == ImageCodec::Webp) return open_webp_frames(file, limits);
+  return base::fail(base::ErrorKind::InvalidData, "pictures of this kind have no frames");
 }
 
 base::Result<> check_size(uint64_t width, uint64_t height, const ImageLimits& limits) {

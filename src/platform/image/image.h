@@ -24,7 +24,7 @@ struct Pixels {
   std::vector<uint8_t> rgba;
 };
 
-enum class ImageCodec : uint8_t { Png, Jpeg, Gif, Webp, Tiff, Bmp };
+enum class ImageCodec : uint8_t { Png, Jpeg, Gif, Webp, Tiff, Bmp, Ico };
 
 /// The format that the first bytes tell; none where they are of no picture.
 std::optional<ImageCodec> recognize_image(std::span<const uint8_t> file);
@@ -37,8 +37,8 @@ struct ImageLimits {
   uint64_t memory = 256 << 20;
 };
 
-/// Of a picture with several frames or pages, the first. The error is of the kind `TooLarge`
-/// for a picture beyond the limits, `InvalidData` for a broken one.
+/// Of a picture with several frames or pages, the first; of an icon, the largest. The error is of
+/// the kind `TooLarge` for a picture beyond the limits, `InvalidData` for a broken one.
 base::Result<Pixels> decode_image(std::span<const uint8_t> file, ImageCodec codec,
                                   const ImageLimits& limits = {});
 

@@ -6,12 +6,14 @@
 #include <array>
 #include <cstdlib>
 
+#include "platform/image/frames.h"
 #include "platform/image/svg.h"
 #include "testing/temp_folder.h"
 
 namespace platform {
 namespace {
 
+using namespace std::string_view_literals;
 using Color = std::array<int, 4>;
 using Quarters = std::array<Color, 4>;  // above, then below
 
@@ -28,7 +30,7 @@ constexpr Sample samples[] = {
     {"quarters_cmyk.jpg", ImageCodec::Jpeg, white},   {"quarters.gif", ImageCodec::Gif, clear},
     {"quarters.webp", ImageCodec::Webp, clear},       {"quarters.tiff", ImageCodec::Tiff, clear},
     {"quarters_24.bmp", ImageCodec::Bmp, white},      {"quarters_32.bmp", ImageCodec::Bmp, clear},
-    {"quarters_palette.bmp", ImageCodec::Bmp, white},
+    {"quarters_palette.bmp", ImageCodec::Bmp, white}, {"quarters.ico", ImageCodec::Ico, clear},
 };
 
 std::vector<uint8_t> sample(const char* name) {
@@ -129,6 +131,92 @@ TEST(Image, RefusesHugePicturesBeforeTakingMemory) {
     base::Result<Pixels> pixels = decode_image(file, c.codec);
     ASSERT_FALSE(pixels);
     EXPECT_EQ(pixels.error().kind, base::ErrorKind::TooLarge) << pixels.error().text;
+  }
+}
+
+TEST(Image, AnIconMayBeAPng) {
+  const std::vector<uint8_t> png = sample("quarters.png");
+  std::vector<uint8_t> file = {0, 0, 1, 0, 1, 0, 32, 32, 0, 0, 1, 0, 32, 0};
+  for (uint32_t number : {static_cast<uint32_t>(png.size()), 22u}) {
+    for (int shift = 0; shift < 32; shift += 8)
+      file.push_back(static_cast<uint8_t>(number >> shift));
+  }
+  file.insert(file.end(), png.begin(), png.end());
+  expect_quarters(decode_image(file, ImageCodec::Ico), {red, green, blue, clear});
+}
+
+// ---- Frames ----
+
+/// A picture of four pixels in one row, with a red, a green and a transparent colour.
+class GifFile {
+ public:
+  explicit GifFile(std::string_view extension = {}) {
+    add("GIF89a\4\0\1\0\x91\0\0"
+        "\xFF\0\0"
+        "\0\xFF\0"
+        "\0\0\0"
+        "\0\0\0"sv);
+    add(extension);
+  }
+  /// One pixel. `disposal`: 1 stays, 2 is cleared, 3 gives back what was there.
+  GifFile& frame(uint8_t x, uint8_t color, uint8_t disposal, uint8_t hundredths) {
+    add("\x21\xF9\4"sv);
+    bytes.insert(bytes.end(), {uint8_t(disposal << 2 | 1), hundredths, 0, 2, 0});
+    bytes.insert(bytes.end(), {0x2C, x, 0, 0, 0, 1, 0, 1, 0, 0});
+    // Codes of three bits: clear, the colour, the end.
+    const int codes = 4 | color << 3 | 5 << 6;
+    bytes.insert(bytes.end(), {2, 2, uint8_t(codes), uint8_t(codes >> 8), 0});
+    return *this;
+  }
+  void add(std::string_view text) { bytes.insert(bytes.end(), text.begin(), text.end()); }
+
+  std::vector<uint8_t> bytes;
+};
+
+/// "R.G. 50": the pixels by their colours, and the delay.
+std::string describe(const Frame& frame) {
+  std::string text;
+  for (size_t at = 0; at < frame.pixels.rgba.size(); at += 4) {
+    const uint8_t* pixel = &frame.pixels.rgba[at];
+    text += pixel[3] == 0 ? '.' : pixel[0] ? 'R' : 'G';
+  }
+  return text + " " + std::to_string(frame.delay.count());
+}
+
+TEST(Frames, StandOnTheOnesBefore) {
+  GifFile file;
+  file.frame(0, 0, 1, 5).frame(1, 1, 2, 0).frame(2, 1, 3, 7).frame(3, 0, 1, 9).add(";");
+  auto frames = open_frames(file.bytes, ImageCodec::Gif).value();
+  std::vector<std::string> seen;
+  while (std::optional<Frame> frame = frames->next().value()) seen.push_back(describe(*frame));
+  EXPECT_EQ(seen, (std::vector<std::string>{"R... 50", "RG.. 0", "R.G. 70", "R..R 90"}));
+  EXPECT_EQ(frames->plays(), 1u);
+}
+
+TEST(Frames, TellHowOftenTheyAreShown) {
+  for (auto [repeats, plays] :
+       {std::pair<char, std::optional<uint32_t>>{0, std::nullopt}, {1, 2}}) {
+    std::string extension("\x21\xFF\x0BNETSCAPE2.0\3\1\0\0\0"sv);
+    extension[extension.size() - 3] = repeats;
+    GifFile file(extension);
+    file.frame(0, 0, 1, 5);
+    auto frames = open_frames(file.bytes, ImageCodec::Gif).value();
+    ASSERT_TRUE(frames->next().value());
+    EXPECT_EQ(frames->plays(), plays);
+    // The mark of the end is missing.
+    EXPECT_FALSE(frames->next().value());
+  }
+}
+
+TEST(Frames, AStillPictureHasOne) {
+  for (auto [name, codec] :
+       {std::pair{"quarters.gif", ImageCodec::Gif}, {"quarters.webp", ImageCodec::Webp}}) {
+    const std::vector<uint8_t> file = sample(name);
+    auto frames = open_frames(file, codec).value();
+    std::optional<Frame> frame = frames->next().value();
+    ASSERT_TRUE(frame);
+    expect_quarters(std::move(frame->pixels), {red, green, blue, clear});
+    EXPECT_FALSE(frames->next().value());
   }
 }
 

@@ -8,42 +8,65 @@
 namespace platform {
 namespace {
 
+std::unexpected<base::Error> failure() {
+  return base::fail(base::ErrorKind::InvalidData, "WebP: the file is broken or incomplete");
+}
+
 struct Close {
   void operator()(WebPDemuxer* file) const { WebPDemuxDelete(file); }
+  void operator()(WebPAnimDecoder* file) const { WebPAnimDecoderDelete(file); }
 };
 
-/// The library's part that finds the frames; it takes still pictures too.
-struct FirstFrame : WebPIterator {
-  explicit FirstFrame(const WebPDemuxer* file)
-      : WebPIterator{}, found(WebPDemuxGetFrame(file, 1, this)) {}
-  ~FirstFrame() { WebPDemuxReleaseIterator(this); }
-  FirstFrame(const FirstFrame&) = delete;
-  FirstFrame& operator=(const FirstFrame&) = delete;
-  bool found;
+class WebpFrames final : public FrameReader {
+ public:
+  /// Before the library takes memory for the picture.
+  base::Result<> open(FileBytes file, const ImageLimits& limits) {
+    WebPData data{file.data(), file.size()};
+    std::unique_ptr<WebPDemuxer, Close> demuxer(WebPDemux(&data));
+    if (!demuxer) return failure();
+    TRY(check_size(WebPDemuxGetI(demuxer.get(), WEBP_FF_CANVAS_WIDTH),
+                   WebPDemuxGetI(demuxer.get(), WEBP_FF_CANVAS_HEIGHT), limits));
+    decoder_.reset(WebPAnimDecoderNew(&data, nullptr));
+    if (!decoder_ || !WebPAnimDecoderGetInfo(decoder_.get(), &info_)) return failure();
+    return {};
+  }
+
+  base::Result<std::optional<Frame>> next() override {
+    if (!WebPAnimDecoderHasMoreFrames(decoder_.get())) return std::nullopt;
+    uint8_t* rgba = nullptr;  // the decoder's own
+    int end = 0;
+    if (!WebPAnimDecoderGetNext(decoder_.get(), &rgba, &end)) return failure();
+    const size_t size = size_t{4} * info_.canvas_width * info_.canvas_height;
+    Frame frame{{info_.canvas_width, info_.canvas_height, {rgba, rgba + size}},
+                std::chrono::milliseconds(end - last_end_)};
+    last_end_ = end;
+    return frame;
+  }
+
+  std::optional<uint32_t> plays() const override {
+    return info_.loop_count == 0 ? std::nullopt : std::optional(info_.loop_count);
+  }
+
+ private:
+  std::unique_ptr<WebPAnimDecoder, Close> decoder_;
+  WebPAnimInfo info_{};
+  int last_end_ = 0;
 };
 
 }  // namespace
 
+base::Result<std::unique_ptr<FrameReader>> open_webp_frames(FileBytes file,
+                                                            const ImageLimits& limits) {
+  auto frames = std::make_unique<WebpFrames>();
+  TRY(frames->open(file, limits));
+  return frames;
+}
+
 base::Result<Pixels> decode_webp(FileBytes file, const ImageLimits& limits) {
-  auto failure = [] {
-    return base::fail(base::ErrorKind::InvalidData, "WebP: the file is broken or incomplete");
-  };
-  WebPData data{file.data(), file.size()};
-  std::unique_ptr<WebPDemuxer, Close> demuxer(WebPDemux(&data));
-  if (!demuxer) return failure();
-  Pixels pixels = TRY(blank_pixels(WebPDemuxGetI(demuxer.get(), WEBP_FF_CANVAS_WIDTH),
-                                   WebPDemuxGetI(demuxer.get(), WEBP_FF_CANVAS_HEIGHT), limits));
-  FirstFrame frame(demuxer.get());
-  if (!frame.found) return failure();
-  // The frame may cover a part of the picture only; it lies within it.
-  size_t row = size_t{4} * pixels.width;
-  size_t start =
-      static_cast<size_t>(frame.y_offset) * row + static_cast<size_t>(frame.x_offset) * 4;
-  if (!WebPDecodeRGBAInto(frame.fragment.bytes, frame.fragment.size, pixels.rgba.data() + start,
-                          pixels.rgba.size() - start, static_cast<int>(row))) {
-    return failure();
-  }
-  return pixels;
+  auto frames = TRY(open_webp_frames(file, limits));
+  std::optional<Frame> first = TRY(frames->next());
+  if (!first) return failure();
+  return std::move(first->pixels);
 }
 
 }  // namespace platform

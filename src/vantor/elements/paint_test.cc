@@ -154,6 +154,27 @@ TEST(Painting, FreesAnImageThatNobodyHoldsOrShowsAnyMore) {
   }
 }
 
+TEST(Painting, TheNextPictureOfAFilmTakesThePlaceOfTheLast) {
+  std::shared_ptr<const RenderImage> image = small_image();
+  ShownView<Painting> shown(
+      [&](Window& window) { EXPECT_TRUE(window.paint_image({{0, 0}, {2, 2}}, *image)); });
+  auto show_next = [&](int32_t side) {
+    image = RenderImage::create_after(
+        *image, {{{side, side}, std::vector<uint8_t>(static_cast<size_t>(side * side * 4))}});
+    shown.with_window([](Window& window, App&) { window.refresh(); });
+    shown.draw();
+  };
+  shown.draw();
+  const FakeAtlas& atlas = *shown.system->atlas;
+  const int builds = atlas.builds;
+  for (int i = 0; i < 3; ++i) show_next(2);
+  EXPECT_EQ(atlas.builds, builds);
+  // One of another size needs a place of its own.
+  show_next(3);
+  EXPECT_EQ(atlas.builds, builds + 1);
+  EXPECT_EQ(atlas.tiles.size(), 1u);
+}
+
 struct Drawings : AssetSource {
   base::Result<std::optional<std::vector<uint8_t>>> load(std::string_view path) override {
     std::string_view svg =

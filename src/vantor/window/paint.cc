@@ -211,6 +211,7 @@ base::Result<> Window::paint_emoji(Point origin, FontId font, GlyphId id, float 
 base::Result<> Window::paint_image(const Bounds& bounds, const RenderImage& image,
                                    const ImageOptions& options) {
   const ImageKey key{image.id(), options.frame_index};
+  if (image.version() > 0) TRY(replace_last_image(key, image));
   bool is_new = false;
   std::optional<AtlasTile> tile =
       TRY(atlas_->get_or_insert_with(key, [&]() -> base::Result<std::optional<AtlasPicture>> {
@@ -221,7 +222,7 @@ base::Result<> Window::paint_image(const Bounds& bounds, const RenderImage& imag
         return image.frames()[options.frame_index];
       }));
   if (!tile) base::fatal("Callback above only returns Some");
-  if (is_new) images_.push_back({key, *tile, image.weak_from_this()});
+  if (is_new) images_.push_back({key, *tile, image.weak_from_this(), image.version()});
   Bounds device = bounds * scale_factor_;
   next_frame_->scene.insert_polychrome_sprite(
       {.pad = options.keep_texels,
@@ -232,6 +233,21 @@ base::Result<> Window::paint_image(const Bounds& bounds, const RenderImage& imag
        .content_mask = device_mask(),
        .corner_radii = options.corner_radii * scale_factor_,
        .tile = *tile});
+  return {};
+}
+
+/// Writes over the pixels of the film's last picture, or frees its place where they don't fit.
+base::Result<> Window::replace_last_image(const ImageKey& key, const RenderImage& image) {
+  auto last = std::ranges::find(images_, key, &ImageTile::key);
+  if (last == images_.end() || last->version == image.version()) return {};
+  const AtlasPicture& picture = image.frames().at(key.frame_index);
+  if (TRY(atlas_->update(key, picture.size, picture.bytes))) {
+    last->image = image.weak_from_this();
+    last->version = image.version();
+  } else {
+    atlas_->remove(key);
+    images_.erase(last);
+  }
   return {};
 }
 

@@ -438,6 +438,7 @@ class Window final : public WindowBase {
   void offer_text_target(std::unique_ptr<TextInputHandler> handler, App& app);
   void forget_unused_glyphs();
   void forget_dead_images();
+  base::Result<> replace_last_image(const ImageKey& key, const RenderImage& image);
   void tell_focus(bool was_active, App& app);
   void update_cursor(App& app);
 
@@ -545,6 +546,7 @@ class Window final : public WindowBase {
     ImageKey key;
     AtlasTile tile;
     std::weak_ptr<const RenderImage> image;
+    uint64_t version = 0;
   };
   std::vector<ImageTile> images_;
 

@@ -1,0 +1,37 @@
+// The frames of a moving picture, one after the other, each as it is seen:
+//
+//   std::unique_ptr<FrameReader> frames = TRY(open_frames(file, ImageCodec::Gif));
+//   while (std::optional<Frame> frame = TRY(frames->next())) show(*frame);
+//
+// A still picture has one.
+#pragma once
+#include <chrono>
+#include <memory>
+#include <optional>
+
+#include "platform/image/image.h"
+
+namespace platform {
+
+struct Frame {
+  Pixels pixels;
+  /// How long it is shown; 0 where the file doesn't say.
+  std::chrono::milliseconds delay{};
+};
+
+class FrameReader {
+ public:
+  virtual ~FrameReader() = default;
+
+  /// None after the last one.
+  virtual base::Result<std::optional<Frame>> next() = 0;
+  /// How often the frames are to be shown; none for without end. Known with the first frame.
+  virtual std::optional<uint32_t> plays() const = 0;
+};
+
+/// GIF and WebP files have frames. The file has to stay as long as its reader.
+base::Result<std::unique_ptr<FrameReader>> open_frames(std::span<const uint8_t> file,
+                                                       ImageCodec codec,
+                                                       const ImageLimits& limits = {});
+
+}  // namespace platform
