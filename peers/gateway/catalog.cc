@@ -50,7 +50,7 @@ void add_captions(std::vector<Caption>& captions, const std::string& place,
   auto panes = ask_brain(instance);
   if (!panes) return;
   auto now = std::chrono::system_clock::now().time_since_epoch();
-  auto updated = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+  auto updated = std::chrono::duration_cast<std::chrono::seconds>(now).count();
   for (const auto& pane : panes->session->panes) {
     captions.push_back({{place, panes->brain, pane->pane_id},
                         describe_pane(*pane),
