@@ -53,7 +53,7 @@ void add_captions(std::vector<Caption>& captions, const Policy& policy, const st
   auto panes = ask_brain(instance);
   if (!panes) return;
   auto now = std::chrono::system_clock::now().time_since_epoch();
-  auto updated = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+  auto updated = std::chrono::duration_cast<std::chrono::seconds>(now).count();
   for (const auto& pane : panes->session->panes) {
     headless::PlacePane key{place, panes->brain, pane->pane_id};
     if (std::ranges::count(policy.muted, key) > 0) continue;

@@ -56,8 +56,9 @@ Fleet::Fetched Fleet::finish_fetch(const Fetch& fetch, base::Result<Catalog> res
     notice_ = no_catalog;
     return {.changes_view = is_news};
   }
-  bool is_news = !notice_.empty();
-  notice_.clear();
+  // What concerns a machine is still to be read.
+  bool is_news = notice_ == fetching || notice_ == no_catalog;
+  if (is_news) notice_.clear();
   if (!catalog_ || !is_same(*catalog_, *result)) {
     catalog_ = std::make_shared<const Catalog>(*std::move(result));
     is_news = true;

@@ -38,6 +38,8 @@ class Fleet {
   const std::shared_ptr<const Catalog>& catalog() const { return catalog_; }
   /// A line for the user; often empty.
   std::string_view notice() const;
+  /// Takes its place until something else happens.
+  void say(std::string notice) { notice_ = std::move(notice); }
 
   // ---- The list ----
 
@@ -83,6 +85,7 @@ class Fleet {
 
   /// It shows its terminal no more. What is under way is called off.
   void leave();
+  bool is_left() const { return is_left_; }
   /// It is shown again, perhaps with a word about why.
   void come_back(std::string notice);
 

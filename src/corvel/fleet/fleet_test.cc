@@ -95,6 +95,11 @@ TEST(Fleet, OnlyTheMachineThatWasChosenLastIsShown) {
   load(fleet, {"b"});
   EXPECT_EQ(fleet.finish_opening(*gone, true, false), Opened::NotShown);
   EXPECT_EQ(fleet.notice(), "");
+
+  fleet.leave();
+  fleet.come_back("Связь потеряна");
+  load(fleet, {"b"});
+  EXPECT_EQ(fleet.notice(), "Связь потеряна") << "a new list doesn't hide why";
 }
 
 TEST(ParkedViews, TheServersViewWaitsWhateverMachinesAreLookedAt) {

@@ -1,10 +1,11 @@
 // The content of the main window, from its start to its end: the list of servers, or a terminal
-// that was opened from it. It holds the way there and back.
+// that was opened from it. It holds the way there and back, and on to the machines behind a server.
 #pragma once
 #include <memory>
 #include <optional>
 #include <string>
 
+#include "corvel/fleet/parked_views.h"
 #include "corvel/server_list/view/servers_view.h"
 #include "corvel/terminal_view/corvel.h"
 #include "vantor/window/element.h"
@@ -30,9 +31,9 @@ class Door {
   vantor::AnyElement render(vantor::Window& window, Context& cx);
 
  private:
-  /// Shows a terminal until the user leaves it.
-  void connect(std::optional<RememberedTerminal> remembered, ServerChoice server,
-               vantor::Window& window, Context& cx);
+  /// Shows a terminal until the user leaves it. In front of another one it's that of a machine.
+  void open_terminal(Corvel::Start start, vantor::Window& window, Context& cx);
+  void take(ViewStep step, const vantor::Entity<Corvel>& from, vantor::Window& window, Context& cx);
   /// Back to the list, with what is to be said there.
   void return_to_list(std::string notice, vantor::Window& window, Context& cx);
 
@@ -40,9 +41,7 @@ class Door {
   const std::shared_ptr<ProfileState> profile_;
   const FileViewer open_file_;
   std::optional<vantor::Entity<ServersView>> list_;
-  std::optional<vantor::Entity<Corvel>> opened_;
-  /// Waits for the user to leave it.
-  vantor::TaskHandle<void> return_;
+  std::optional<ParkedViews<vantor::Entity<Corvel>>> opened_;
 };
 
 }  // namespace corvel

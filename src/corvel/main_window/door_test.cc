@@ -5,8 +5,10 @@
 #include <filesystem>
 
 #include "corvel/main_window/testing/visitor.h"
+#include "corvel/servers/pool_file.h"
 #include "corvel/servers/server_list.h"
 #include "peers/gateway/gateway.h"
+#include "platform/desktop/keyboard.h"
 
 namespace corvel {
 namespace {
@@ -81,6 +83,103 @@ TEST(Door, AServerThatInvitedUsIsInTheListFromThenOn) {
   server.reset();
   visitor.shown.type("enter");
   EXPECT_TRUE(visitor.leave()) << "the gateway is down, which is said: " << visitor.scene;
+}
+
+/// Somebody in a terminal of a gateway that leads on to another machine, "Office".
+struct DoorToMachines : ::testing::Test {
+  DoorToMachines() {
+    visitor.shown.platform->clipboard =
+        vantor::ClipboardItem::from_text(gateway->invite(gateway::Invitation::Shared).value());
+    visitor.shown.system->input(vantor::KeyRelease{.keystroke = {.key = "v"}});
+    visitor.shown.type("ctrl-v");
+    EXPECT_TRUE(visitor.sees("Проверьте сервер")) << visitor.scene;
+    visitor.shown.type("enter");
+    EXPECT_TRUE(visitor.sees("Ожидание допуска на сервере…")) << visitor.scene;
+    EXPECT_TRUE(gateway->answer(gateway::Answer::Allow, 10s));
+    EXPECT_TRUE(visitor.open_terminal()) << visitor.scene;
+    type("echo first-terminal");
+    EXPECT_TRUE(visitor.sees("first-terminal")) << visitor.scene;
+  }
+
+  void type(std::string_view line) {
+    visitor.shown.system->input_handler->insert_text({}, line);
+    visitor.shown.type("enter");
+  }
+  void open_palette() {
+    vantor::Keystroke comma = vantor::Keystroke::parse("ctrl-,").value();
+    vantor::PlatformKeyScope scope(
+        {vantor::PlatformKey::Kind::VirtualKey, platform::VK_OEM_COMMA, comma.modifiers});
+    visitor.shown.input(vantor::KeyPress{.keystroke = comma});
+  }
+  /// From the palette's machine list, by its row.
+  void choose_machine(int row) {
+    ASSERT_TRUE(visitor.sees("▾")) << visitor.scene;
+    for (int i = 0; i < 4; ++i) visitor.shown.type("shift-tab");
+    visitor.shown.type("enter");
+    for (int i = 0; i <= row; ++i) visitor.shown.type("down");
+    visitor.shown.type("enter");
+  }
+
+  Visitor visitor;
+  std::unique_ptr<gateway::RunningBrain> office = std::make_unique<gateway::RunningBrain>("office");
+  std::unique_ptr<gateway::Gateway> gateway =
+      gateway::Gateway::start({.folder = visitor.home / "gateway",
+                               .instance = Visitor::instance,
+                               .machines = {{.name = "Office", .instance = "office"}}})
+          .value();
+};
+
+TEST_F(DoorToMachines, TheFirstTerminalWaitsUntilTheUserHasOneThere) {
+  open_palette();
+  choose_machine(1);
+  ASSERT_TRUE(visitor.sees("Машина: Office · office")) << visitor.scene;
+  EXPECT_THAT(visitor.scene, HasSubstr("На сервере пока нет сессий."));
+  EXPECT_EQ(visitor.shown.system->title, "Настройки · Office — ondrel Corvel");
+  visitor.shown.type("escape");
+  ASSERT_TRUE(visitor.sees("Машина: Headless · локально")) << visitor.scene;
+  visitor.shown.type("escape");
+  ASSERT_TRUE(visitor.sees("first-terminal")) << visitor.scene;
+  type("echo still-here");
+  ASSERT_TRUE(visitor.sees("text 18,92 still-here")) << visitor.scene;
+
+  open_palette();
+  choose_machine(1);
+  ASSERT_TRUE(visitor.open_terminal()) << visitor.scene;
+  EXPECT_THAT(visitor.shown.system->title, HasSubstr("Office · "));
+  type("echo office");
+  ASSERT_TRUE(visitor.sees("text 18,52 office")) << visitor.scene;
+  open_palette();
+  choose_machine(0);
+  ASSERT_TRUE(visitor.sees("Машина: Headless · локально")) << visitor.scene;
+  visitor.shown.type("escape");
+  EXPECT_TRUE(visitor.sees("Машина: Office · office")) << visitor.scene;
+}
+
+TEST_F(DoorToMachines, OneWithoutItsBrainSaysSo) {
+  office.reset();
+  open_palette();
+  choose_machine(1);
+  EXPECT_TRUE(visitor.sees("Машина недоступна или её маршрут изменился.")) << visitor.scene;
+  visitor.shown.type("escape");
+  EXPECT_TRUE(visitor.sees("first-terminal")) << visitor.scene;
+}
+
+TEST_F(DoorToMachines, OneOfThePoolIsThereBesideTheServer) {
+  open_palette();
+  ASSERT_TRUE(visitor.sees("▾")) << visitor.scene;
+  for (int i = 0; i < 4; ++i) visitor.shown.type("shift-tab");
+  visitor.shown.type("enter");
+  ASSERT_TRUE(visitor.sees("В пуле")) << visitor.scene;
+  vantor::Point mark;
+  const std::string scene = visitor.scene;
+  std::sscanf(scene.c_str() + scene.rfind("text ", scene.find("В пуле")), "text %f,%f", &mark.x,
+              &mark.y);
+  visitor.shown.click(mark);
+  EXPECT_TRUE(visitor.sees("✓ В пуле")) << visitor.scene;
+  visitor.shown.type("escape");
+  EXPECT_TRUE(visitor.sees("панели: 0")) << visitor.scene;
+  EXPECT_THAT(visitor.scene, HasSubstr(" Office")) << "the next start has it, too";
+  EXPECT_EQ(read_pool_file(visitor.config)->entries.back().label, "Office");
 }
 
 }  // namespace

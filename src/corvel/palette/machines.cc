@@ -47,7 +47,8 @@ bool Machines::leads_to(const std::string& target_key) const {
   std::optional<TerminalTarget> target = headless::parse_target_key(target_key);
   const auto* far = target ? std::get_if<TerminalTarget::Far>(&target->place) : nullptr;
   if (!far) return false;
-  if (selected_ == own) return std::holds_alternative<std::monostate>(far->via);
+  const bool is_direct = std::holds_alternative<std::monostate>(far->via);
+  if (selected_ == own || (is_direct && far->route == selected_)) return is_direct;
   bool is_plain = std::ranges::all_of(selected_, [](unsigned char c) {
     return base::is_ascii_letter_or_digit(c) || c == '_' || c == '-';
   });

@@ -85,7 +85,10 @@ std::string Palette::server_caption() const {
 void Palette::set_source(SlotId server, std::string target, std::optional<PaneKey> active) {
   const bool is_other = server != server_ || target != sessions_.target();
   server_ = server;
-  request_.finish();
+  // What the connection before left open is still to be read.
+  const bool is_unconfirmed = !is_other && request_.status().kind == Status::Kind::Unconfirmed;
+  request_.finish(is_unconfirmed ? request_.status() : Status());
+  if (form_ && form_->server == server) form_->error.clear();
   if (is_other) {
     sessions_.set_server_label({});
     sessions_.show({.target = std::move(target)}, std::move(active));
@@ -101,14 +104,35 @@ void Palette::await_connection(SlotId server) {
 
 bool Palette::load_session_settings(const base::Result<SessionSettings>& settings) {
   std::set<PaneKey> favorites = settings ? settings->favorites : std::set<PaneKey>();
-  if (favorites == sessions_.favorites() && settings.has_value() == !settings_error_) return false;
-  settings_error_.reset();
-  if (!settings)
-    settings_error_ = "Не удалось прочитать настройки сессий: " + settings.error().text;
+  std::optional<std::string> error;
+  if (!settings) error = settings.error().text;
+  if (favorites == sessions_.favorites() && error == settings_error_) return false;
+  settings_error_ = std::move(error);
   const std::optional<size_t> before = sessions_.selected();
   sessions_.set_favorites(std::move(favorites));
   if (before && sessions_.selected() != before) scroll_to(Scroll::ToSelection);
   return true;
+}
+
+void Palette::show_machines(std::shared_ptr<const Machines::Catalog> catalog) {
+  if (catalog == machines.catalog()) return;
+  const auto* row = std::get_if<FleetRow>(&focus_);
+  std::optional<headless::Route> focused;
+  if (row && row->index < machines.count()) focused = machines.catalog()->places[row->index].route;
+  machines.set_catalog(std::move(catalog));
+  if (!focused || machines.count() == 0) return;
+  const std::vector<Machines::Place>& places = machines.catalog()->places;
+  auto place = std::ranges::find(places, *focused, &Machines::Place::route);
+  if (place == places.end()) {
+    focus_ = Button::FleetBack;
+  } else {
+    focus_ = FleetRow{static_cast<size_t>(place - places.begin())};
+  }
+}
+
+void Palette::show_settings_error(std::string text) {
+  settings_error_ = std::move(text);
+  if (request_.status().kind == Status::Kind::ListError) request_.finish();  // an older one
 }
 
 bool Palette::start_refresh(std::string_view target) {

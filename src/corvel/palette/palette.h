@@ -125,6 +125,8 @@ class Palette {
   void set_paused(PausedMarks paused) { sessions_.set_paused(std::move(paused)); }
   /// Favourites, or why they can't be read. True when anything is different.
   bool load_session_settings(const base::Result<SessionSettings>& settings);
+  /// Read until they are loaded again.
+  void show_settings_error(std::string text);
 
   /// The sessions as they are now. `note` says why a list has taken the place of a terminal; it is
   /// empty where they have only changed.
@@ -141,6 +143,8 @@ class Palette {
   void show_list_error(std::string text);
   void show_unconfirmed(std::string_view detail);
   void show_no_active_session() { request_.notice("Нет активной сессии. Выберите панель."); }
+  /// Whoever goes about in the list stays at the same machine.
+  void show_machines(std::shared_ptr<const Machines::Catalog> catalog);
   /// A connection has gone, with the answer that it owed.
   void lose_connection(SlotId server, std::string_view why);
   /// True when the caller is to ask for the list.

@@ -342,7 +342,9 @@ TEST(Palette, SaysWhyThereIsNothingToSee) {
   story.palette.type("никто");
   EXPECT_EQ(story.message(), "Совпадений нет. Измените запрос.");
   story.palette.load_session_settings(base::fail(base::ErrorKind::InvalidData, "broken"));
-  EXPECT_EQ(story.message(), "! Не удалось прочитать настройки сессий: broken");
+  EXPECT_EQ(story.message(), "! broken");
+  story.palette.show_settings_error("not saved");
+  EXPECT_EQ(story.message(), "! not saved");
   story.press(Button::NewSpace);
   EXPECT_TRUE(story.palette.load_session_settings(SessionSettings{}));
   EXPECT_FALSE(story.palette.load_session_settings(SessionSettings{}));
@@ -472,11 +474,16 @@ TEST(Palette, AMachineOfTheServerIsChosen) {
             (headless::Route{"web-1", 7}));
   EXPECT_TRUE(std::holds_alternative<PaletteAction::Focus>(action(0)->what)) << "it is that one";
 
+  action(1);
+  story.palette.show_machines(std::make_shared<Machines::Catalog>(Machines::Catalog{
+      .places = {{{"local", 1}, "Сервер"}, {{"new", 1}, "Новая"}, {{"web-1", 7}, "Сайт"}}}));
+  EXPECT_TRUE(story.palette.has_focus(FleetRow{2})) << "the same one, in a list that has grown";
   machines.select("web-1");
   EXPECT_EQ(machines.selected_caption(), "Сайт · web-1");
   machines.set_catalog(std::make_shared<Machines::Catalog>());
   EXPECT_EQ(machines.selected_caption(), "Сайт · web-1") << "it has left the catalog";
   EXPECT_FALSE(machines.leads_to("far:office"));
+  EXPECT_TRUE(machines.leads_to("far:web-1"));
   EXPECT_TRUE(machines.leads_to("far:office/ssh:web-1"));
   machines.select("web.1");
   EXPECT_FALSE(machines.leads_to("far:office/ssh:web.1"));

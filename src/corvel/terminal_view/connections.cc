@@ -40,6 +40,18 @@ void Connections::label(PaneSlot& slot, std::string own_label) const {
   slots_.relabel(slot);
 }
 
+void Connections::sync_pool() {
+  if (!config_dir_) return;
+  base::Result<PoolConfig> pool = read_pool_file(*config_dir_);
+  if (!pool) return;
+  for (const auto& slot : slots_.all()) {
+    if (!slot->pooled || pool_contains_source(pool->entries, slot->source)) continue;
+    slot->pooled = false;
+    if (!is_current(*slot)) slot->reset();
+  }
+  for (const PoolEntry& entry : pool->entries) slots_.ensure(entry.source, entry.label, true);
+}
+
 void Connections::choose_for_new_terminal() {
   const SlotState::Connected* session = current().connected();
   bool is_connected = session && !session->brain->connection->is_lost();
@@ -74,10 +86,13 @@ base::Receiver<SessionEvent> Connections::attach(PaneSlot& slot, WorkerEvent::At
       slot.source = headless::FarWss{server->id};
       slot.key = source_key(slot.source);
     }
-    label(slot, std::move(attached.label));
+    // What the pool calls it stays.
+    if (slot.own_label == source_display_label(slot.source)) label(slot, std::move(attached.label));
   }
   slot.state = SlotState::Connected{std::move(attached.brain), std::move(attached.commands)};
+  // The worker of a connection that came back knows neither.
   slot.sent_size.reset();
+  slot.warm = {};
   return std::move(attached.events);
 }
 

@@ -34,6 +34,8 @@ class Connections {
   PaneSlot* find(SlotId id) const { return slots_.find(id); }
   /// What the slot is called unless the user gave it a name.
   void label(PaneSlot& slot, std::string own_label) const;
+  /// Another client, or a part of this one, has changed the pool.
+  void sync_pool();
   /// New terminals come from this machine, unless another one is connected.
   void choose_for_new_terminal();
 

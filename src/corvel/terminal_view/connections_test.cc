@@ -39,6 +39,11 @@ TEST(Connections, ACommandThatNobodyTakesIsLeftAsItWas) {
       connections.attach(slot, std::get<WorkerEvent::Attached>(std::move(events.recv()->what)));
   EXPECT_EQ(connections.send(FarCommand(FarCommand::Input{{}, "cd;"})), Sent::Yes);
   EXPECT_EQ(worker.asked(), "cd;");
+  slot.warm = {.wanted = 2};
+  worker.attach();
+  session =
+      connections.attach(slot, std::get<WorkerEvent::Attached>(std::move(events.recv()->what)));
+  EXPECT_EQ(slot.warm, WarmSet()) << "a connection that came back has to be told again";
   worker.commands.close();
   EXPECT_EQ(connections.send(std::move(command)), Sent::Refused);
   EXPECT_EQ(std::get<FarCommand::Input>(command.what).bytes, "ls");

@@ -8,8 +8,10 @@
 //   open_request.h       what is typed while another pane is on its way
 //   openable_items.h     links and files on the screen
 //   pauses.h             the tabs that the user has paused
+//   machines_behind.h    the machines that the server leads to
 //   notices.h            short texts for the user
 //   palette_layer.h      all sessions, and how the client looks
+//   palette_news.h       what that is told of the window
 //   layer.h              what lies in front of the terminal, and has keys, text and pointer
 //
 // How they play together:
@@ -25,6 +27,7 @@
 //   corvel_jump.cc         finding a pane by typing
 //   corvel_palette.cc      the session palette
 //   corvel_servers.cc      several connections
+//   corvel_machines.cc     going to a machine behind a server, and back
 //   corvel_questions.cc    asking the user
 //   corvel_pause.cc        pausing tabs
 //   corvel_status.cc       the status bar
@@ -59,11 +62,13 @@
 #include "corvel/terminal_view/composition.h"
 #include "corvel/terminal_view/connections.h"
 #include "corvel/terminal_view/jump_layer.h"
+#include "corvel/terminal_view/machines_behind.h"
 #include "corvel/terminal_view/message_layer.h"
 #include "corvel/terminal_view/notices.h"
 #include "corvel/terminal_view/open_request.h"
 #include "corvel/terminal_view/openable_items.h"
 #include "corvel/terminal_view/palette_layer.h"
+#include "corvel/terminal_view/palette_news.h"
 #include "corvel/terminal_view/pauses.h"
 #include "corvel/terminal_view/several_servers.h"
 #include "corvel/terminal_view/shown_pane.h"
@@ -102,6 +107,10 @@ class Corvel {
     ServerChoice server = headless::PoolEntry{headless::LocalMux(), {}};
     /// The user goes back to the list of servers. The text says why, where that has to be said.
     base::Sender<std::string> leave;
+    /// A machine behind a server to begin with.
+    std::optional<MachineVisit> visit = {};
+    /// The way from there to other views. Without one the user stays in this.
+    base::Sender<ViewStep> steps = {};
   };
   Corvel(Context& cx, Window& window, Start start);
 
@@ -141,6 +150,8 @@ class Corvel {
   bool can_go_back() const;
   void go_back_to_terminal(Window& window, Context& cx);
   void cancel_connection(Window& window, Context& cx);
+  /// From a machine to this view, which has waited.
+  void come_back(std::string notice, Window& window, Context& cx);
 
   /// What the user calls servers.
   void set_names(ConnectionNames names, Context& cx);
@@ -153,6 +164,7 @@ class Corvel {
   void open_palette(Window& window, Context& cx);
   void act_in_palette(PaletteAction action, Window& window, Context& cx);
   void carry_out(PaletteEffect effect, Window& window, Context& cx);
+  MachinesBehind& machines() { return machines_; }
   /// What an input method is still composing.
   const std::string& composed_text() const { return composition_.text(); }
   /// The text that this key pastes, which may be none at all. Nothing for every other key.
@@ -225,6 +237,7 @@ class Corvel {
   /// In place of the terminal. What waits for a pane goes on waiting.
   void put_message(std::string text, Context& cx);
   void leave_connection(std::string text, Context& cx);
+  void leave_for_servers(Context& cx);
 
   // ---- Coming back to a terminal ----
 
@@ -271,8 +284,6 @@ class Corvel {
   void apply(PaneSlot& slot, SessionEvent::PauseToggled& toggled, Context& cx);
   /// Where each connection's worker knows only its own tabs.
   void pause_over_servers(Context& cx);
-  void tell_palette_of_pauses();
-  PausedMarks paused_marks(const PaneSlot& slot) const;
   void tell_pauses(const PaneSlot& slot);
   /// After pauses or panes have changed.
   void note_pauses(Context& cx);
@@ -323,31 +334,23 @@ class Corvel {
 
   void open_palette(const vantor::KeyPress& press, Window& window, Context& cx);
   void leave_palette(Window& window, Context& cx);
-  /// The pane that is shown, for as long as it is there.
-  std::optional<PaneKey> live_pane() const;
-  // Nothing happens while it is closed.
-  void tell_palette_of_server();
-  void tell_palette_of_sessions(std::string_view note);
-  void tell_palette_of_servers();
-  void tell_palette_of_settings();
-  void tell_palette_of_loss(const PaneSlot& slot, const std::string& why);
+  void tell_palette_of_loss(const PaneSlot& slot, const std::string& why, Context& cx);
 
   void apply(PaletteEffect::Send& effect, Window& window, Context& cx);
   void apply(PaletteEffect::OpenPane& effect, Window& window, Context& cx);
   void apply(PaletteEffect::SetFavorite& effect, Window& window, Context& cx);
   void apply(PaletteEffect::Command& command, Window& window, Context& cx);
   void apply(AppearanceChoice& choice, Window& window, Context& cx);
-  // Only offered where a server leads to machines, which none does yet.
-  // The palette has no machines to offer yet, so nobody asks for these.
-  void apply(PaletteEffect::FleetRefresh&, Window&, Context&) {}
-  void apply(PaletteEffect::FleetSelect&, Window&, Context&) {}
-  void apply(PaletteEffect::FleetTogglePool&, Window&, Context&) {}
+  void apply(PaletteEffect::FleetRefresh& refresh, Window& window, Context& cx);
+  void apply(PaletteEffect::FleetSelect& machine, Window& window, Context& cx);
+  void apply(PaletteEffect::FleetTogglePool& machine, Window& window, Context& cx);
   void detach(PaneSlot& server, Window& window, Context& cx);
 
   // ---- Several connections ----
 
   void connect(PaneSlot& slot, Window& window, Context& cx);
-  /// Those of the pool, and the current one.
+  /// Those of the pool, and the current one. On a visit to a machine only that one: the view that
+  /// waits still has the others.
   void connect_all(Window& window, Context& cx);
   void connect_pool_once(Window& window, Context& cx);
   void apply(PaneSlot& slot, SessionEvent::SessionSnapshot& snapshot, Context& cx);
@@ -427,6 +430,9 @@ class Corvel {
       &palette_,
   };
   bool is_permission_asked_ = false;
+
+  MachinesBehind machines_;
+  const PaletteNews palette_news_{palette_, connections_, shown_, pauses_, machines_, settings_};
 
   // Input.
   Composition composition_;

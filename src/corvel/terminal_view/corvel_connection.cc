@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "corvel/connect/headless_worker.h"
+#include "corvel/servers/source.h"
 #include "corvel/terminal_view/corvel.h"
 #include "corvel/terminal_view/relay.h"
 
@@ -32,7 +33,7 @@ void Corvel::set_names(ConnectionNames names, Context& cx) {
   connections_.set_names(std::move(names));
   if (palette_.is_open()) {
     palette_.palette()->set_server_label(connections_.current().label);
-    tell_palette_of_servers();
+    palette_news_.tell_servers();
   }
   cx.notify();
 }
@@ -68,7 +69,13 @@ void Corvel::on_worker_event(PaneSlot& slot, WorkerEvent event, Window& window, 
 }
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context& cx) {
+  const bool is_lost = slot.connected() || slot.is_listed;  // and no first try
   slot.state = SlotState::Connecting{status.text};
+  if (is_lost && palette_.is_open()) {
+    palette_.palette()->lose_connection(slot.id, status.text);
+    palette_news_.tell_servers();
+    cx.notify();
+  }
   if (!connections_.is_current(slot)) return;
   if (memory_.is_awaiting()) return fail_resume(cx);
   // The worker brings the terminal back by itself.
@@ -84,12 +91,17 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   base::Receiver<SessionEvent> events = connections_.attach(slot, std::move(attached));
   slot.session_events = relay_events(slot, std::move(events), &Corvel::on_event, window, cx);
   follow_session(slot);
+  if (is_current) {
+    machines_.follow(cx);
+    machines_.fetch(Fleet::FetchFor::Itself, cx);
+  }
   if (palette_.is_open()) {
-    is_current ? tell_palette_of_server() : tell_palette_of_servers();
+    is_current ? palette_news_.tell_server() : palette_news_.tell_servers();
     cx.notify();
   }
   if (!is_current) return;
   if (request_.awaits_return()) request_.drop_old_input(cx.app().now());
+  if (machines_.is_visit()) return cx.notify();  // its sessions are next
   if (message_.is_waiting() && !memory_.is_awaiting()) message_.close();
   if (request_.awaits_new_terminal()) {
     send({FarCommand::Attach{}}, cx);
@@ -99,13 +111,15 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   cx.notify();
 }
 
-void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window&, Context& cx) {
+void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, Context& cx) {
   const bool is_current = connections_.is_current(slot);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
+  const bool was_there = slot.is_listed;
   connections_.fail(slot, failed.text);
   // Whoever is on the way to another server only cares for that one.
   const bool is_switching = request_.is_pending() && connections_.is_switching();
   const bool is_awaited = is_switching ? connections_.was_asked(slot) : is_current;
+  if (is_current && !shown_ && machines_.go_back(failed.text)) return;
   if (is_awaited && is_current && shown_) {
     keep_for_return(failed, cx);
   } else if (is_awaited) {
@@ -113,7 +127,10 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window&, Context&
     request_.clear();
   }
   if (palette_.is_open()) {
-    tell_palette_of_loss(slot, failed.text);
+    tell_palette_of_loss(slot, failed.text, cx);
+    // One that was upgraded is there again at once. Whoever leads far away tries by itself.
+    if (was_there && connections_.is_current(slot) && is_local(slot.source))
+      connect(slot, window, cx);
     cx.notify();
   } else if (is_awaited) {
     put_message(std::move(failed.text), cx);
@@ -156,8 +173,11 @@ void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Contex
     check_picture();
     check_drop(cx);
   }
-  if (auto* snapshot = std::get_if<SessionEvent::SessionSnapshot>(&event.what))
-    return apply(slot, *snapshot, cx);
+  if (auto* snapshot = std::get_if<SessionEvent::SessionSnapshot>(&event.what)) {
+    apply(slot, *snapshot, cx);
+    if (machines_.is_visit() && message_.is_waiting()) open_palette(window, cx);
+    return;
+  }
   if (auto* toggled = std::get_if<SessionEvent::PauseToggled>(&event.what))
     return apply(slot, *toggled, cx);
   if (!connections_.is_current(slot)) {

@@ -149,7 +149,7 @@ void Corvel::carry_out(InputItem item, Context& cx) {
     return;
   }
   // The palette was opened while the pane was still on its way.
-  const bool is_behind_palette = front() == &palette_ && live_pane();
+  const bool is_behind_palette = front() == &palette_ && live_pane(shown_, connections_);
   if (!can_use_terminal() && !is_behind_palette) return keep_for_return(std::move(item), cx);
   if (go_over_servers(item, cx)) return;
   if (auto* typed = std::get_if<TypedInput>(&item)) {
@@ -268,7 +268,7 @@ void Corvel::activation_changed(Window& window, Context& cx) {
     changed = discard_selection();
     changed |= shelf_.dismiss();
   } else if (settings_.reload()) {
-    tell_palette_of_settings();
+    palette_news_.tell_settings();
     changed = true;
   }
   if (can_use_terminal()) {

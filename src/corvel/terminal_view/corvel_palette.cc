@@ -27,11 +27,12 @@ void Corvel::open_palette(Window& window, Context& cx) {
   window.focus(focus_);
   PaneSlot* connected = connections_.find_connected();
   if (!connections_.current().connected() && connected) connections_.make_current(*connected);
+  machines_.follow(cx);
   connect_all(window, cx);
-  tell_palette_of_server();
-  tell_palette_of_pauses();
+  palette_news_.tell_server();
+  palette_news_.tell_pauses();
   settings_.reload();
-  tell_palette_of_settings();
+  palette_news_.tell_settings();
   cx.notify();
 }
 
@@ -39,97 +40,22 @@ void Corvel::leave_palette(Window& window, Context& cx) {
   Palette& palette = *palette_.palette();
   if (!palette.is_ready()) return;
   if (can_go_back()) return go_back_to_terminal(window, cx);
+  if (machines_.go_back({})) return;
   palette.show_no_active_session();
 }
 
 // ---- What it is told ----
 
-std::optional<PaneKey> Corvel::live_pane() const {
-  const SlotState::Connected* session = connections_.current().connected();
-  const bool is_live =
-      shown_ && session && session->brain == shown_->brain && shown_->still_attached();
-  if (!is_live) return std::nullopt;
-  return shown_->key().pane;
-}
-
-void Corvel::tell_palette_of_server() {
-  Palette* palette = palette_.palette();
-  if (!palette) return;
-  const PaneSlot& slot = connections_.current();
-  if (const SlotState::Connected* session = slot.connected()) {
-    palette->set_source(slot.id, session->brain->key, live_pane());
-    palette->set_server_label(slot.label);
-    slot.is_listed ? tell_palette_of_sessions({})
-                   : (void)palette->start_refresh(session->brain->key);
-  } else {
-    palette->await_connection(slot.id);
-    if (const auto* failed = std::get_if<SlotState::Failed>(&slot.state))
-      palette->lose_connection(slot.id, failed->text);
-  }
-  tell_palette_of_servers();
-}
-
-void Corvel::tell_palette_of_sessions(std::string_view note) {
-  Palette* palette = palette_.palette();
-  const PaneSlot& slot = connections_.current();
-  if (!palette || !slot.connected()) return;
-  SessionList::Contents contents{.target = slot.connected()->brain->key, .session = slot.session};
-  if (!slot.session) contents.panes = slot.rows;
-  palette->show_sessions(std::move(contents), live_pane(), note);
-}
-
-void Corvel::tell_palette_of_servers() {
-  Palette* palette = palette_.palette();
-  if (!palette) return;
-  std::vector<ConnectedServer> servers;
-  palette->unavailable.clear();
-  palette->pooled_servers = 0;
-  for (const auto& slot : connections_.slots().all()) {
-    if (slot->pooled) ++palette->pooled_servers;
-    if (const SlotState::Connected* session = slot->connected()) {
-      servers.push_back({.slot = slot->id,
-                         .label = slot->label,
-                         .target = session->brain->key,
-                         .session = slot->session,
-                         .paused = paused_marks(*slot)});
-      if (!slot->session) servers.back().panes = slot->rows;
-    } else if (slot->pooled && !connections_.is_current(*slot)) {
-      palette->unavailable.push_back({slot->label, connection_caption(*slot)});
-    }
-  }
-  std::optional<PaneKey> pane = live_pane();
-  palette->show_servers(std::move(servers),
-                        {connections_.current().id, pane ? std::move(pane->pane_id) : ""});
-}
-
-void Corvel::tell_palette_of_pauses() {
-  Palette* palette = palette_.palette();
-  if (!palette) return;
-  palette->paused_tabs = pauses_.count(connections_.slots());
-  palette->set_paused(paused_marks(connections_.current()));
-}
-
-PausedMarks Corvel::paused_marks(const PaneSlot& slot) const {
-  FarCommand::SetPaused paused = pauses_.paused_in(slot);
-  return {std::move(paused.space_ids), std::move(paused.tab_ids)};
-}
-
-void Corvel::tell_palette_of_settings() {
-  if (!palette_.is_open() || !config_dir_) return;
-  const std::optional<std::string>& error = settings_.error();
-  palette_.palette()->load_session_settings(error ? base::fail(base::ErrorKind::InvalidData, *error)
-                                                  : base::Result<SessionSettings>(settings_.now()));
-}
-
 /// Another server that is connected takes the place of the one that is listed.
-void Corvel::tell_palette_of_loss(const PaneSlot& slot, const std::string& why) {
+void Corvel::tell_palette_of_loss(const PaneSlot& slot, const std::string& why, Context& cx) {
   Palette& palette = *palette_.palette();
   palette.lose_connection(slot.id, why);
   PaneSlot* other = connections_.find_connected();
-  if (!connections_.is_current(slot) || !other) return tell_palette_of_servers();
+  if (!connections_.is_current(slot) || !other) return palette_news_.tell_servers();
   const PaletteStatus told = palette.request().status();
   connections_.make_current(*other);
-  tell_palette_of_server();
+  machines_.follow(cx);
+  palette_news_.tell_server();
   if (told.kind == PaletteStatus::Kind::Unconfirmed) {
     palette.show_unconfirmed(why);
   } else if (told.kind == PaletteStatus::Kind::ListError) {
@@ -185,20 +111,20 @@ void Corvel::apply(PaletteEffect::OpenPane& effect, Window&, Context& cx) {
 
 void Corvel::apply(PaletteEffect::SetFavorite& effect, Window&, Context&) {
   Palette& palette = *palette_.palette();
-  if (!config_dir_) return palette.show_list_error("Не удалось сохранить настройки сессий");
+  if (!config_dir_) return palette.show_settings_error("Не удалось сохранить настройки сессий");
   auto settings = update_session_favorites(*config_dir_, effect.pane,
                                            effect.is_favorite ? Favorite::Add : Favorite::Remove);
   if (settings) {
     palette.load_session_settings(settings);
   } else {
-    palette.show_list_error("Не удалось сохранить настройки сессий: " + settings.error().text);
+    palette.show_settings_error("Не удалось сохранить настройки сессий: " + settings.error().text);
   }
 }
 
 void Corvel::apply(PaletteEffect::Command& command, Window& window, Context& cx) {
   switch (command) {
     case PaletteEffect::Command::Resume: return leave_palette(window, cx);
-    case PaletteEffect::Command::Servers: palette_.close(); return cancel_connection(window, cx);
+    case PaletteEffect::Command::Servers: palette_.close(); return leave_for_servers(cx);
     case PaletteEffect::Command::ResumeAll: return resume_all_tabs(cx);
     case PaletteEffect::Command::Window: return shelf_.show();
   }

@@ -13,6 +13,7 @@ namespace corvel {
 
 static SourceKind source_of(const Corvel::Start& start) {
   if (start.remembered) return start.remembered->binding.source;
+  if (start.visit) return start.visit->source;
   // The server of a new pairing gets its id with the first connection.
   auto* known = std::get_if<PoolEntry>(&start.server);
   return known ? known->source : headless::FarWss{"pairing"};
@@ -31,12 +32,17 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
       settings_(config_dir_),
       pauses_(config_dir_),
       status_bar_(make_status_bar(cx)),
+      machines_(connections_, shown_, palette_, std::move(start.steps),
+                start.visit ? &*start.visit : nullptr),
       items_(std::move(start.open_file)),
       recorder_(open_stand_recorder()) {
   window.focus(focus_);
   follow_settings(window, cx);
   if (start.remembered) {
     begin_resume(*std::move(start.remembered), window, cx);
+  } else if (start.visit) {
+    message_.wait("Проверяем машину…");
+    follow_worker(connections_.current(), std::move(start.visit->worker), window, cx);
   } else {
     open_server(std::move(start.server), window, cx);
   }
@@ -47,7 +53,7 @@ void Corvel::follow_settings(Window& window, Context& cx) {
   if (!changes) return;
   auto reload = [](Corvel& self, std::monostate, Window&, Context& cx) {
     if (self.settings_.reload()) {
-      self.tell_palette_of_settings();
+      self.palette_news_.tell_settings();
       cx.notify();
     }
     return true;
@@ -98,10 +104,12 @@ void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
     std::string notice = palette->folder_notice();
     if (!notice.empty()) flash_notice(std::move(notice), cx);
   }
-  stays_behind ? tell_palette_of_sessions({}) : close_layers();
+  stays_behind ? palette_news_.tell_sessions() : close_layers();
   keep_neighbours_warm();
+  machines_.follow(cx);
+  if (!stays_behind) machines_.stay();
   wheel_.clear();
-  window.focus(focus_);
+  if (!machines_.is_waiting()) window.focus(focus_);
   sync_screen_from_terminal(ShownPane::Look::Always, cx);
   cx.notify();
 }
@@ -180,12 +188,12 @@ std::string Corvel::with_lost_input(std::string text) const {
 // ---- The answers to a message ----
 
 bool Corvel::can_go_back() const {
-  return live_pane() || can_reconnect();
+  return live_pane(shown_, connections_) || can_reconnect();
 }
 
 void Corvel::go_back_to_terminal(Window& window, Context& cx) {
   if (!can_go_back()) return cancel_connection(window, cx);
-  if (!live_pane()) return reconnect(window, cx);
+  if (!live_pane(shown_, connections_)) return reconnect(window, cx);
   close_layers();
   sync_screen_from_terminal(ShownPane::Look::Always, cx);
   cx.notify();
@@ -210,6 +218,10 @@ void Corvel::leave_connection(std::string text, Context&) {
 }
 
 void Corvel::cancel_connection(Window&, Context& cx) {
+  if (!machines_.go_back({})) leave_for_servers(cx);
+}
+
+void Corvel::leave_for_servers(Context& cx) {
   leave_connection({}, cx);
   // The disk may be slow, and nobody waits for it.
   cx.app()

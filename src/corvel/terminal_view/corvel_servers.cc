@@ -11,13 +11,14 @@ void Corvel::connect(PaneSlot& slot, Window& window, Context& cx) {
   base::Result<WorkerHandle> worker = connections_.open_worker(slot);
   if (worker) return follow_worker(slot, *std::move(worker), window, cx);
   connections_.fail(slot, worker.error().text);
-  if (palette_.is_open()) tell_palette_of_loss(slot, worker.error().text);
+  if (palette_.is_open()) tell_palette_of_loss(slot, worker.error().text, cx);
 }
 
 void Corvel::connect_all(Window& window, Context& cx) {
   for (const auto& slot : connections_.slots().all()) {
-    if (slot->is_disconnected() && (slot->pooled || connections_.is_current(*slot)))
-      connect(*slot, window, cx);
+    const bool is_wanted =
+        connections_.is_current(*slot) || (slot->pooled && !machines_.is_visit());
+    if (is_wanted && slot->is_disconnected()) connect(*slot, window, cx);
   }
 }
 
@@ -37,8 +38,8 @@ void Corvel::note_sessions(PaneSlot& slot, std::vector<ProjectedRow> panes,
   keep_neighbours_warm();
   jump_.refresh();
   if (!palette_.is_open() && !jump_.is_open()) return;
-  if (connections_.is_current(slot)) tell_palette_of_sessions(note);
-  tell_palette_of_servers();
+  if (connections_.is_current(slot)) palette_news_.tell_sessions(note);
+  palette_news_.tell_servers();
   cx.notify();
 }
 
@@ -53,7 +54,7 @@ void Corvel::apply(PaneSlot& slot, SessionEvent::SessionSnapshot& snapshot, Cont
 }
 
 void Corvel::keep_neighbours_warm() {
-  std::optional<PaneKey> pane = live_pane();
+  std::optional<PaneKey> pane = live_pane(shown_, connections_);
   connections_.keep_warm(pane ? std::optional(std::move(pane->pane_id)) : std::nullopt);
 }
 

@@ -65,6 +65,7 @@ void Corvel::gather_status(const Window& window, Context& cx) {
   }
   status_.tab_paused = shown_ && is_paused(shown_->row);
   status_.scrollback = shown_ ? static_cast<uint64_t>(shown_.screen().scrollback()) : 0;
+  status_.agent = machines_.activity();
   status_.palette_open = front() && front()->fills_window();
   status_.notice = notices_.shown();
   // Where the terminal's connection is lost, its worker tells how the search for it goes.

@@ -126,16 +126,36 @@ TEST_F(PaletteStory, AfterDetachingTheListIsThereAtOnce) {
 }
 
 TEST_F(PaletteStory, AConnectionThatBreaksIsToldOfThereAndEscapeStillLeadsBack) {
+  desk.servers = {{headless::LocalMux{}, nullptr}};
   open();
   desk.type("vim");
   enter();
   terminal.worker.connected->connection->shut_down();
   terminal.worker.events.send({WorkerEvent::Failed{"Связь потеряна"}});
   EXPECT_THAT(desk.seen(), HasSubstr("Результат не подтверждён"));
-  EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Не запущен")) << "it was looked for again";
   escape();
   // It tries to, though nobody answers any more.
   EXPECT_THAT(told_to_servers(desk), HasSubstr("Не удалось восстановить прежний терминал"));
+}
+
+TEST_F(PaletteStory, ABrainThatIsBackAtOnceGoesOnWithTheOpenForm) {
+  Worker again;
+  desk.servers = {{headless::LocalMux{}, &again}};
+  open();
+  desk.press("tab", platform::VK_TAB);
+  enter();
+  desk.type("Проект");
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь потеряна"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна"));
+  again.attach();
+  again.tell(session("Игры[: bash]", "u"));
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Связь потеряна")));
+  EXPECT_THAT(desk.seen(), HasSubstr("Проект"));
+  enter();
+  desk.settle();
+  EXPECT_EQ(again.asked(), "<manage 0>");
 }
 
 TEST_F(PaletteStory, FavouritesOfOtherClientsAreSeenAtOnce) {

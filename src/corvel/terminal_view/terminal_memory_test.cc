@@ -31,6 +31,12 @@ TEST(TerminalMemory, BelievesARestoredTerminalOnceItWasPainted) {
   EXPECT_FALSE(memory.is_awaiting());
   EXPECT_FALSE(memory.has_to_hear_of(key("p1")));
   EXPECT_TRUE(memory.has_to_hear_of(key("p2")));
+
+  ResumeBinding before = worker.binding("p1");
+  before.pinned = false;
+  memory.await(before);
+  EXPECT_TRUE(memory.note_painted({key("p1"), worker.binding("p1")}, pool))
+      << "the pool has taken it in since then";
 }
 
 TEST(TerminalMemory, TheNextStartOpensWhatWasShownLast) {

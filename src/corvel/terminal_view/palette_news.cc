@@ -1,0 +1,85 @@
+#include "corvel/terminal_view/palette_news.h"
+
+#include <utility>
+
+namespace corvel {
+
+std::optional<PaneKey> live_pane(const ShownPane& shown, const Connections& connections) {
+  const SlotState::Connected* session = connections.current().connected();
+  const bool is_live =
+      shown && session && session->brain == shown->brain && shown->still_attached();
+  if (!is_live) return std::nullopt;
+  return shown->key().pane;
+}
+
+void PaletteNews::tell_server() const {
+  Palette* palette = layer.palette();
+  if (!palette) return;
+  const PaneSlot& slot = connections.current();
+  if (const SlotState::Connected* session = slot.connected()) {
+    palette->set_source(slot.id, session->brain->key, live_pane(shown, connections));
+    palette->set_server_label(slot.label);
+    slot.is_listed ? tell_sessions() : (void)palette->start_refresh(session->brain->key);
+  } else {
+    palette->await_connection(slot.id);
+    if (const auto* failed = std::get_if<SlotState::Failed>(&slot.state))
+      palette->lose_connection(slot.id, failed->text);
+  }
+  machines.tell_palette();
+  tell_servers();
+}
+
+void PaletteNews::tell_sessions(std::string_view note) const {
+  Palette* palette = layer.palette();
+  const PaneSlot& slot = connections.current();
+  if (!palette || !slot.connected()) return;
+  SessionList::Contents contents{.target = slot.connected()->brain->key, .session = slot.session};
+  if (!slot.session) contents.panes = slot.rows;
+  palette->show_sessions(std::move(contents), live_pane(shown, connections), note);
+}
+
+static PausedMarks paused_marks(const Pauses& pauses, const PaneSlot& slot) {
+  FarCommand::SetPaused paused = pauses.paused_in(slot);
+  return {std::move(paused.space_ids), std::move(paused.tab_ids)};
+}
+
+void PaletteNews::tell_servers() const {
+  Palette* palette = layer.palette();
+  if (!palette) return;
+  std::vector<ConnectedServer> servers;
+  palette->unavailable.clear();
+  palette->pooled_servers = 0;
+  for (const auto& slot : connections.slots().all()) {
+    if (slot->pooled) ++palette->pooled_servers;
+    if (const SlotState::Connected* session = slot->connected()) {
+      servers.push_back({.slot = slot->id,
+                         .label = slot->label,
+                         .target = session->brain->key,
+                         .session = slot->session,
+                         .paused = paused_marks(pauses, *slot)});
+      if (!slot->session) servers.back().panes = slot->rows;
+    } else if (slot->pooled && !connections.is_current(*slot) && !machines.is_visit()) {
+      palette->unavailable.push_back({slot->label, connection_caption(*slot)});
+    }
+  }
+  std::optional<PaneKey> pane = live_pane(shown, connections);
+  palette->show_servers(std::move(servers),
+                        {connections.current().id, pane ? std::move(pane->pane_id) : ""});
+}
+
+void PaletteNews::tell_pauses() const {
+  Palette* palette = layer.palette();
+  if (!palette) return;
+  palette->paused_tabs = pauses.count(connections.slots());
+  palette->set_paused(paused_marks(pauses, connections.current()));
+}
+
+void PaletteNews::tell_settings() const {
+  Palette* palette = layer.palette();
+  if (!palette) return;
+  const std::optional<std::string>& error = settings.error();
+  palette->load_session_settings(error ? base::fail(base::ErrorKind::InvalidData, *error)
+                                       : base::Result<SessionSettings>(settings.now()));
+}
+
+}  // namespace corvel
