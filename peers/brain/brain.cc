@@ -10,6 +10,7 @@
 #include "peers/brain/drops.h"
 #include "peers/brain/files.h"
 #include "peers/brain/requests.h"
+#include "peers/server/version.h"
 #include "platform/os/random.h"
 
 namespace brain {
@@ -32,7 +33,7 @@ Result<mux_proto::ServerHello> make_hello(const std::string& instance) {
       .instance = instance,
       .instance_uuid = TRY(platform::random_hex(uuid_bytes)),
       .boot_id = TRY(platform::random_hex(uuid_bytes)),
-      .mux_version = std::string(Session::version),
+      .mux_version = server::version(),
       .machine = {"linux", machine.machine, machine.nodename},
   };
 }

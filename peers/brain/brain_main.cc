@@ -1,4 +1,5 @@
 // brain [--instance NAME] [--background]
+// brain --version
 //
 // Serves the terminals of one instance until it is told to stop (SIGTERM, SIGINT). SIGUSR1
 // sends all clients away as an upgrade would, and they come back to the same shells.
@@ -23,6 +24,7 @@
 #include "headless/mux/local_mux.h"
 #include "peers/brain/brain.h"
 #include "peers/brain/shell.h"
+#include "peers/server/version.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/path.h"
 #include "platform/os/process_setup.h"
@@ -123,9 +125,13 @@ int main(int argc, char** argv) {
   for (char** entry = environ; *entry; ++entry) environment.emplace_back(*entry);
   platform::set_up_process();
 
+  if (argc == 2 && std::string_view(argv[1]) == "--version") {
+    fmt::print("ondrel-mux {}\n", server::version());  // the name that it is installed as
+    return 0;
+  }
   auto arguments = read_arguments({argv + 1, argv + argc});
   if (!arguments) {
-    fmt::print(stderr, "usage: brain [--instance NAME] [--background]\n");
+    fmt::print(stderr, "usage: brain [--instance NAME] [--background]\n       brain --version\n");
     return 2;
   }
   auto pipe = headless::local_mux_pipe_name(arguments->instance);

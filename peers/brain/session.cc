@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "peers/brain/delta.h"
+#include "peers/server/version.h"
 #include "platform/os/disk.h"
 #include "platform/os/environment.h"
 
@@ -160,7 +161,7 @@ std::optional<Instant> Session::reap(Instant now) {
 json::Value Session::snapshot() const {
   json::Array panes;
   for (const auto& pane : panes_) panes.push_back(json::to_value(pane->info()));
-  return json::Object{{"version", version},
+  return json::Object{{"version", server::version()},
                       {"workspaces", json::to_value(spaces_)},
                       {"tabs", json::to_value(tabs_)},
                       {"panes", std::move(panes)}};

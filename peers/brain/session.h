@@ -17,9 +17,6 @@ namespace brain {
 
 class Session {
  public:
-  /// Of the brain, as clients see it.
-  static constexpr std::string_view version = "0.1-stand-in";
-
   /// Without any space: the first client opens one.
   Session(std::string instance_uuid, StartProgram start);
 

@@ -9,6 +9,11 @@
 //   allow, refuse   answers for the device that has waited longest
 //   revoke ID       cuts a device off and forgets it
 //
+// As clients install it, it is a service, which ends with SIGTERM and leaves the brain alone:
+//
+//   ondrel-gateway --instance NAME --config-dir FOLDER run --bind 127.0.0.1 --port PORT
+//                  --auto-start-mux --update-mode silent
+//
 // Its owner's requests arrive at the socket, in no newer version than that of --owner. Called in
 // another way, it is the program that clients run over SSH:
 //
@@ -17,6 +22,8 @@
 //                                          the reply; fails without a word where there is none
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <csignal>
 #include <iostream>
 #include <iterator>
 #include <optional>
@@ -28,10 +35,13 @@
 #include "headless/mux/local_mux.h"
 #include "peers/gateway/control_socket.h"
 #include "peers/gateway/gateway.h"
-#include "peers/gateway/version.h"
+#include "peers/server/version.h"
+#include "platform/os/child.h"
 #include "platform/os/disk.h"
 #include "platform/os/environment.h"
+#include "platform/os/path.h"
 #include "platform/os/process_setup.h"
+#include "platform/os/program.h"
 
 namespace {
 
@@ -53,17 +63,33 @@ std::optional<gateway::Machine> read_machine(std::string_view text) {
   return gateway::Machine{std::string(text.substr(0, equals)), std::move(instance)};
 }
 
-std::optional<gateway::Options> read_arguments(std::span<char*> given) {
-  gateway::Options options{.folder = platform::home_folder() + "/.local/state/ondrel/gateway"};
+struct Arguments {
+  gateway::Options options;
+  bool is_service = false;
+  bool starts_mux = false;
+};
+
+std::optional<Arguments> read_arguments(std::span<char*> given) {
+  Arguments arguments;
+  gateway::Options& options = arguments.options;
+  options = {.folder = platform::home_folder() + "/.local/state/ondrel/gateway"};
+  struct Flag {
+    std::string_view name;
+    bool& setting;
+    bool value;
+  };
+  const Flag flags[] = {{"--no-files", options.allows_files, false},
+                        {"run", arguments.is_service, true},
+                        {"--auto-start-mux", arguments.starts_mux, true}};
   for (size_t i = 0; i < given.size(); ++i) {
     std::string_view name = given[i];
-    if (name == "--no-files") {
-      options.allows_files = false;
+    if (const Flag* flag = std::ranges::find(flags, name, &Flag::name); flag != std::end(flags)) {
+      flag->setting = flag->value;
       continue;
     }
     if (++i == given.size()) return std::nullopt;
     std::string value = given[i];
-    if (name == "--folder") {
+    if (name == "--folder" || name == "--config-dir") {
       options.folder = std::move(value);
     } else if (name == "--instance") {
       options.instance = std::move(value);
@@ -77,6 +103,9 @@ std::optional<gateway::Options> read_arguments(std::span<char*> given) {
       auto port = base::decimal<uint16_t>(value);
       if (!port) return std::nullopt;
       options.port = *port;
+    } else if (name == "--bind" || name == "--update-mode") {
+      // There is one address here, and releases stay where they are.
+      if (value != (name == "--bind" ? "127.0.0.1" : "silent")) return std::nullopt;
     } else if (name == "--machine") {
       auto machine = read_machine(value);
       if (!machine) return std::nullopt;
@@ -89,7 +118,18 @@ std::optional<gateway::Options> read_arguments(std::span<char*> given) {
     options.control_socket =
         gateway::control_socket_path(options.instance.empty() ? "main" : options.instance);
   }
-  return options;
+  return arguments;
+}
+
+/// The brain that was installed with us, or the one that runs already.
+base::Result<> start_mux(const std::string& instance) {
+  const std::string self = TRY(platform::program_path());
+  platform::Child mux = TRY(platform::start_child(
+      {.program = platform::join_path(*platform::parent_path(self), "ondrel-mux"),
+       .arguments = {"--instance", instance, "--background"},
+       .error = platform::Stream::Inherited}));
+  if (TRY(mux.wait()) == 0) return {};
+  return base::fail(base::ErrorKind::Other, "the mux doesn't start");
 }
 
 /// Carries one request of the owner to the gateway that runs.
@@ -134,11 +174,11 @@ int main(int argc, char** argv) {
   const std::string_view order = argc == 2 ? argv[1] : "";
   if (order == "owner") return ask_as_owner();
   if (order == "--corvel-capabilities") {
-    tell("ondrel-managed-v1 {}", gateway::version);
+    tell("ondrel-managed-v1 {}", server::version());
     return 0;
   }
-  auto options = read_arguments({argv + 1, argv + argc});
-  if (!options) {
+  auto arguments = read_arguments({argv + 1, argv + argc});
+  if (!arguments) {
     fmt::print(
         stderr,
         "usage: ondrel-gateway [--port PORT] [--instance NAME] [--machine NAME=INSTANCE]...\n"
@@ -147,16 +187,32 @@ int main(int argc, char** argv) {
         "       ondrel-gateway owner | --corvel-capabilities\n");
     return 2;
   }
-  options->on_ask = [](const gateway::AskedDevice& device) {
+  gateway::Options& options = arguments->options;
+  if (arguments->starts_mux) {
+    // Before the owner can ask: whoever waits for a healthy start takes the first answer.
+    if (auto started = start_mux(options.instance); !started) {
+      fmt::print(stderr, "ondrel-gateway: {}\n", started.error().text);
+      return 1;
+    }
+  }
+  sigset_t end{};
+  sigaddset(&end, SIGTERM);
+  if (arguments->is_service) pthread_sigmask(SIG_BLOCK, &end, nullptr);  // for all threads to come
+  options.on_ask = [](const gateway::AskedDevice& device) {
     tell("{} ({}, {}) asks to be let in: allow or refuse?", device.id, device.name,
          device.platform);
   };
-  auto gateway = Gateway::start(*std::move(options));
+  auto gateway = Gateway::start(std::move(options));
   if (!gateway) {
     fmt::print(stderr, "ondrel-gateway: {}\n", gateway.error().text);
     return 1;
   }
   tell("the gateway listens at {}, its certificate is {}", (*gateway)->address().text(),
        (*gateway)->fingerprint());
+  if (arguments->is_service) {
+    int signal = 0;
+    sigwait(&end, &signal);
+    return 0;
+  }
   for (std::string order; std::getline(std::cin, order);) obey(**gateway, order);
 }

@@ -2,12 +2,13 @@
 
 #include <algorithm>
 
+#include "headless/mux/handshake.h"
 #include "headless/mux/local_mux.h"
 #include "headless/records/invitation.h"
 #include "headless/records/owner_request.h"
 #include "headless/records/setting_group.h"
 #include "peers/gateway/catalog.h"
-#include "peers/gateway/version.h"
+#include "peers/server/version.h"
 #include "platform/os/atomic_write.h"
 #include "platform/os/disk.h"
 #include "platform/os/random.h"
@@ -25,6 +26,17 @@ using Outcome = std::optional<owner::OutcomeV3>;
 
 constexpr std::string_view archive_digest =
     "9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08";
+
+/// The version of the brain that runs here; none where none does.
+std::optional<std::string> find_mux(const std::string& instance) {
+  auto found = headless::connect_local_mux(instance);
+  if (!found) return std::nullopt;
+  auto transport = headless::socket_transport(std::move(found->socket));
+  headless::FrameReader reader(transport);
+  auto hello = headless::exchange_hellos(
+      transport, reader, mux_proto::ClientHello::create(found->instance), std::chrono::seconds(2));
+  return hello ? hello->mux_version : "";
+}
 
 /// What every machine shows.
 const headless::HostKey machine_key{
@@ -322,11 +334,14 @@ class OwnerDesk::Work {
     owner::Inspection found{.uid = "1000",
                             .arch = "x86_64",
                             .path = "/home/" + machine.target.user + "/.local/bin/ondrel-mux"};
-    if (house_.settings.machines_with_mux.contains(machine.id)) found.version = version;
+    if (house_.settings.machines_with_mux.contains(machine.id)) found.version = server::version();
     return found;
   }
   owner::InstallPlan plan(const owner::Machine& machine) const {
-    return {{machine.id, machine.revision}, inspect(machine), version, std::string(archive_digest)};
+    return {{machine.id, machine.revision},
+            inspect(machine),
+            server::version(),
+            std::string(archive_digest)};
   }
 
   const OwnerDesk& desk_;
@@ -336,17 +351,17 @@ class OwnerDesk::Work {
 
 // ---- What is answered ----
 
-owner::SnapshotV3 OwnerDesk::snapshot() const {
+owner::SnapshotV3 OwnerDesk::snapshot(const RunningMux& mux) const {
   owner::AdminSnapshot server{
       .boot = boot_,
       .instance = house_.options.instance.empty() ? "main" : house_.options.instance,
-      .version = version,
+      .version = server::version(),
       .address = "127.0.0.1",
       .port = port_,
       .fingerprint = fingerprint_,
       .clients = house_.visitors.size()};
-  server.mux_ready = headless::connect_local_mux(house_.options.instance).has_value();
-  if (server.mux_ready) server.mux_version = version;
+  server.mux_ready = mux.has_value();
+  server.mux_version = mux.value_or("");
   for (const auto& visitor : house_.visitors) {
     bool waits = visitor->asks && !visitor->verdict && visitor->asks->nonce.empty();
     if (waits) server.asks.push_back(ask_of(*visitor));
@@ -410,14 +425,16 @@ std::optional<std::string> OwnerDesk::answer(std::string_view text) const {
   const json::Value* number = parsed ? parsed->find("version") : nullptr;
   const uint64_t asked_version = number ? number->u64().value_or(0) : 0;
   if (asked_version == 0 || asked_version > house_.options.owner_protocol) return std::nullopt;
-  return asked_version == 1 ? answer_old(text) : answer_new(text);
+  const RunningMux mux = find_mux(house_.options.instance);  // it may let us wait
+  return asked_version == 1 ? answer_old(text, mux) : answer_new(text, mux);
 }
 
-std::optional<std::string> OwnerDesk::answer_new(std::string_view text) const {
+std::optional<std::string> OwnerDesk::answer_new(std::string_view text,
+                                                 const RunningMux& mux) const {
   auto request = json::from_text<owner::OwnerRequest>(text);
   if (!request) return std::nullopt;
   std::unique_lock held(house_.lock);
-  owner::SnapshotV3 before = snapshot();
+  owner::SnapshotV3 before = snapshot(mux);
   const bool is_look = std::holds_alternative<owner::ReadSnapshot>(request->action);
   if (request->instance != before.server.instance) return std::nullopt;
   if (!is_look && (request->boot != boot_ || request->revision != house_.revision))
@@ -427,17 +444,18 @@ std::optional<std::string> OwnerDesk::answer_new(std::string_view text) const {
   Work work(*this, held);
   Outcome outcome = std::visit(work, request->action);
   if (!outcome) return std::nullopt;
-  owner::SnapshotV3 state = is_look ? std::move(before) : snapshot();
+  owner::SnapshotV3 state = is_look ? std::move(before) : snapshot(mux);
   if (request->version == 2) return write_older(std::move(state), *std::move(outcome));
   return json::to_text(owner::ResponseV3{3, std::move(state), *std::move(outcome)});
 }
 
-std::optional<std::string> OwnerDesk::answer_old(std::string_view text) const {
+std::optional<std::string> OwnerDesk::answer_old(std::string_view text,
+                                                 const RunningMux& mux) const {
   auto request = json::from_text<owner::OwnerRequestV1>(text);
   if (!request) return std::nullopt;
   std::unique_lock held(house_.lock);
   const bool is_look = std::holds_alternative<owner::ReadSnapshot>(request->action);
-  if (request->instance != snapshot().server.instance) return std::nullopt;
+  if (request->instance != snapshot(mux).server.instance) return std::nullopt;
   if (!is_look && request->boot != boot_) return std::nullopt;
 
   Work work(*this, held);
@@ -462,7 +480,7 @@ std::optional<std::string> OwnerDesk::answer_old(std::string_view text) const {
     }
   };
   if (!std::visit(Carry{work, reply.invitation}, request->action)) return std::nullopt;
-  reply.snapshot = snapshot().server;
+  reply.snapshot = snapshot(mux).server;
   return json::to_text(reply);
 }
 

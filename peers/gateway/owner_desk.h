@@ -26,9 +26,11 @@ class OwnerDesk {
   OwnerDesk(House& house, uint16_t port, std::string fingerprint, std::string boot)
       : house_(house), port_(port), fingerprint_(std::move(fingerprint)), boot_(std::move(boot)) {}
 
-  std::optional<std::string> answer_old(std::string_view request) const;
-  std::optional<std::string> answer_new(std::string_view request) const;
-  headless::owner::SnapshotV3 snapshot() const;
+  /// The version of the brain beside us, if it runs.
+  using RunningMux = std::optional<std::string>;
+  std::optional<std::string> answer_old(std::string_view request, const RunningMux& mux) const;
+  std::optional<std::string> answer_new(std::string_view request, const RunningMux& mux) const;
+  headless::owner::SnapshotV3 snapshot(const RunningMux& mux) const;
 
   House& house_;
   uint16_t port_;

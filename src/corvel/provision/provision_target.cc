@@ -61,8 +61,15 @@ seconds patience_for(std::string_view op) {
 Result<> check_login(const ProvisionTarget& target, std::string_view op) {
   if (op == "probe") return {};
   if (!target.uid) return refuse("Verify the service owner first");
-  if (target.target.login == "root") return refuse("Reconnect as the unprivileged service owner");
+  if (target.target.login == "root" && op != "bootstrap")
+    return refuse("Reconnect as the unprivileged service owner");
   return {};
+}
+
+std::string_view program_for(std::string_view op) {
+  if (op == "bootstrap") return bootstrap_program();
+  if (op == "persistence") return persistence_program();
+  return admin_program();
 }
 
 /// The version that a request is about to install.
@@ -83,7 +90,7 @@ Result<json::Value> run_op(const RunOnServer& run, const ProvisionTarget& target
   TRY(check_login(target, *op));
   std::string input = json::write(request) + "\n";
   input += body;
-  auto answer = run({target.target, target.key, admin_program(), input, patience_for(*op), stop});
+  auto answer = run({target.target, target.key, program_for(*op), input, patience_for(*op), stop});
   if (!answer && *op != "probe") {
     answer.error().text +=
         "\nРезультат не подтверждён. Проверьте состояние сервера перед повтором.";

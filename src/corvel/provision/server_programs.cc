@@ -14,14 +14,29 @@ static std::string start_python(std::string_view program) {
   return command;
 }
 
-std::string_view owner_relay() {
-  static const std::string command = start_python(owner_program);
-  return command;
+template <const char* program>
+static std::string_view command() {
+  static const std::string text = start_python(program);
+  return text;
 }
 
+std::string_view owner_relay() {
+  return command<relay_text>();
+}
 std::string_view admin_program() {
-  static const std::string command = start_python(admin_program_text);
-  return command;
+  return command<admin_text>();
+}
+std::string_view transaction_program() {
+  return command<transaction_text>();
+}
+std::string_view persistence_program() {
+  return command<persistence_text>();
+}
+std::string_view bootstrap_program() {
+  return command<bootstrap_text>();
+}
+std::string_view recovery_program() {
+  return recovery_text;
 }
 
 }  // namespace corvel

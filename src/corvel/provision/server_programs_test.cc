@@ -3,11 +3,81 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
+#include "base/json/write.h"
+#include "base/sha256.h"
 #include "corvel/provision/provision_target.h"
 #include "corvel/provision/testing/owned_server.h"
+#include "headless/release/version.h"
+#include "platform/os/child.h"
 
 namespace corvel {
 namespace {
+
+TEST(ServerProgramTexts, FitIntoOneQuotedArgument) {
+  constexpr size_t longest = 120 << 10;  // Linux takes 128 KB
+  for (std::string_view command : {owner_relay(), admin_program(), transaction_program(),
+                                   persistence_program(), bootstrap_program()}) {
+    EXPECT_EQ(std::ranges::count(command, '\''), 2);
+    EXPECT_EQ(command.find('\r'), command.npos);
+    EXPECT_LT(command.size(), longest);
+  }
+  EXPECT_FALSE(recovery_program().contains('\''));
+  EXPECT_TRUE(admin_program().contains('"' + base::sha256_hex(recovery_program()) + '"'));
+}
+
+TEST(ServerProgramTexts, OrderVersionsAsTheClientDoes) {
+  const std::string_view versions[] = {"0.0.0",
+                                       "0.5.57",
+                                       "1.2.3-dev.0",
+                                       "1.2.3-dev.7",
+                                       "1.2.3-dev.10",
+                                       "1.2.3",
+                                       "1.2.10",
+                                       "18446744073709551615.0.0",
+                                       "18446744073709551616.0.0",
+                                       "",
+                                       "1.2",
+                                       "01.2.3",
+                                       "1.2.3-dev.",
+                                       "1.2.3-dev.01",
+                                       "+1.2.3",
+                                       "1.2.3 ",
+                                       "1.2.3-dev.1-dev.2",
+                                       "1.2.3-rc.1",
+                                       "1.2.٣"};
+  std::string list, expected;
+  for (std::string_view a : versions) {
+    list += json::write(a) + ",";
+    for (std::string_view b : versions) {
+      const bool is_newer = headless::compare_headless_versions(a, b);
+      expected += is_newer ? '1' : '0';
+    }
+  }
+  // The library's part of the program, without the shell's words and the call at its end.
+  std::string_view code = persistence_program();
+  code = code.substr(0, code.rfind("dispatch("));
+  code.remove_prefix(code.find('\n'));
+  std::string program(code);
+  program +=
+      "def key(text):\n    try:\n        return version_key(text)\n"
+      "    except Refused:\n        return None\n"
+      "keys = [key(text) for text in [" +
+      list +
+      "]]\n"
+      "print(*[int(bool(a and b and a > b)) for a in keys for b in keys], sep=\"\")\n";
+  auto python = platform::start_child({.program = "/usr/bin/python3",
+                                       .arguments = {"-I", "-c", program},
+                                       .output = platform::Stream::Pipe,
+                                       .error = platform::Stream::Inherited})
+                    .value();
+  std::string answer(expected.size(), '\0');
+  size_t length = 0;
+  while (size_t count = python.output->read(std::span(answer).subspan(length)).value_or(0))
+    length += count;
+  EXPECT_EQ(answer, expected);
+}
 
 struct ServerPrograms : testing::Test {
   void SetUp() override {
@@ -69,6 +139,13 @@ TEST_F(ServerPrograms, RefuseWhatIsNoRequestOfTheAccount) {
 TEST_F(ServerPrograms, RunAManagedGatewayOnlyWithItsChecksums) {
   server->signal_gateway("KILL");
   EXPECT_EQ(summary(), "Existing unmanaged installation, not on PATH; gateway 0.6.0");
+  server->run(R"(cd .local/bin
+mv ondrel-gateway good
+printf '#!/bin/sh\nprintf "version \\140GLIBC_2.99\\047 not found" >&2; exit 1\n' >ondrel-gateway
+chmod 700 ondrel-gateway)");
+  EXPECT_EQ(summary(),
+            "Установленный Headless: загрузчик Linux не нашёл требуемую версию glibc для Gateway.");
+  server->run("mv .local/bin/good .local/bin/ondrel-gateway");
   server->run(R"(set -e
 umask 077
 generation=$(printf 'a%.0s' $(seq 64))
@@ -81,7 +158,8 @@ cp ~/.local/bin/ondrel-gateway current/bin
 printf '#!/bin/sh\necho ondrel-mux 0.6.0\n' >current/bin/ondrel-mux
 chmod 700 current/bin/*
 sha256sum versions/$generation/bin/ondrel-gateway versions/$generation/bin/ondrel-mux >pair-$generation.sha256)");
-  EXPECT_EQ(summary(), "Official; gateway 0.6.0, mux 0.6.0 on disk");
+  // It gets as far as the service, which isn't there.
+  EXPECT_EQ(summary(), "Incomplete request or server state; inspect before retrying");
   server->run("chmod g+w .local/share/ondrel-managed/main/current/bin/ondrel-mux");
   EXPECT_EQ(summary(), "Unsafe path, permissions, symlink or wrong file owner");
   server->run(

@@ -1,5 +1,5 @@
 # What every program shares: one request in, one reply out, and who we are.
-import json, os, pwd, subprocess, sys
+import json, os, pwd, signal, subprocess, sys
 
 
 class Refused(Exception):
@@ -11,16 +11,22 @@ def check(condition, reason):
         raise Refused(reason)
 
 
+def start(command, data=b"", env=None, patience=12):
+    """The command once it has ended, with all that it wrote."""
+    try:
+        return subprocess.run(command, input=data, stdout=subprocess.PIPE, stderr=subprocess.PIPE,
+                              env=env, timeout=patience)
+    except subprocess.TimeoutExpired:
+        raise Refused("Timeout; inspect actual service or account state before retrying")
+
+
 def run(command, reason, data=b"", env=None, may_be_missing=False, patience=12):
     """What the command writes. With may_be_missing it may fail for a unit that does not exist."""
     try:
-        ended = subprocess.run(command, input=data, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL,
-                               env=env, timeout=patience)
+        ended = start(command, data, env, patience)
     except FileNotFoundError:
         name = os.path.basename(command[0])
         raise Refused("Missing Linux tool or incompatible executable loader: " + name)
-    except subprocess.TimeoutExpired:
-        raise Refused("Timeout; inspect actual service or account state before retrying")
     is_missing = may_be_missing and b"LoadState=not-found" in ended.stdout.splitlines()
     check(ended.returncode == 0 or is_missing, reason)
     return ended.stdout
@@ -65,6 +71,9 @@ def version_key(text):
 
 def dispatch(entry):
     os.umask(0o077)
+    for number in (signal.SIGTERM, signal.SIGHUP):
+        # The login session ends. Our locks and temporary folders go with us.
+        signal.signal(number, lambda *_: sys.exit(1))
     op, result, error = "invalid", None, None
     try:
         request = json.loads(sys.stdin.buffer.readline())

@@ -60,13 +60,24 @@ def verified_pair(account):
     return programs[0]
 
 
+def ask_capabilities(gateway):
+    """The only call whose errors are looked at: they tell what the machine lacks."""
+    try:
+        ended = start([gateway, "--corvel-capabilities"])
+    except FileNotFoundError:
+        raise Refused("Missing Linux loader for Gateway")
+    is_old = ended.returncode and re.search(b"version .GLIBC_[0-9.]+. not found", ended.stderr)
+    check(not is_old, "Required glibc version not found for Gateway")
+    check(ended.returncode == 0, "Incompatible gateway, Linux loader or libc")
+    return ended.stdout.decode().strip()
+
+
 def capabilities(gateway, uid, is_pair):
     """The version of a gateway that clients can manage."""
     folder = os.path.dirname(gateway)
     directory(folder, uid)
     secure(gateway, uid, "file")
-    answer = run([gateway, "--corvel-capabilities"], "Incompatible gateway, Linux loader or libc")
-    protocol, _, version = answer.decode().strip().partition(" ")
+    protocol, _, version = ask_capabilities(gateway).partition(" ")
     check(protocol == "ondrel-managed-v1", "Headless lacks Corvel owner and update capabilities")
     version_key(version)
     if is_pair:

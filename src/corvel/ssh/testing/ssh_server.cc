@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "base/fatal.h"
+
 namespace corvel {
 
 using base::Result;
@@ -39,20 +41,31 @@ SshServer::~SshServer() {
   (void)script_->wait();
 }
 
+void SshServer::order(const std::string& line) {
+  (void)script_->input->write_all(line + "\n");
+  auto answer = read_line(*script_->output);
+  if (!answer || *answer != "done") base::fatal("the server's script can't do '{}'", line);
+}
+
 Result<SshServer> SshServer::start(std::vector<std::string> programs) {
+  return start_script(SSH_SERVER, std::move(programs));
+}
+
+Result<SshServer> SshServer::start_script(const std::string& script,
+                                          std::vector<std::string> arguments) {
   using enum platform::Stream;
-  SshServer server(TRY(platform::start_child({.program = SSH_SERVER,
-                                              .arguments = std::move(programs),
+  SshServer server(TRY(platform::start_child({.program = script,
+                                              .arguments = std::move(arguments),
                                               .input = Pipe,
                                               .output = Pipe,
                                               .error = Inherited})));
-  const platform::Pipe& script = *server.script_->output;
-  uint16_t port = TRY(parse_ssh_port(TRY(read_value(script))));
-  std::string key = TRY(read_value(script));
+  const platform::Pipe& output = *server.script_->output;
+  uint16_t port = TRY(parse_ssh_port(TRY(read_value(output))));
+  std::string key = TRY(read_value(output));
   size_t blank = key.find(' ');
   server.key = TRY(normalize_host_key(key.substr(0, blank), key.substr(blank + 1)));
   server.target = {
-      .host = "127.0.0.1", .port = port, .login = "deck", .identity = TRY(read_value(script))};
+      .host = "127.0.0.1", .port = port, .login = "deck", .identity = TRY(read_value(output))};
   return server;
 }
 

@@ -19,12 +19,18 @@ class SshServer {
  public:
   /// The programs lie in the user's ~/.local/bin there. The error is why there can be none here.
   static base::Result<SshServer> start(std::vector<std::string> programs = {});
+  /// Of another script that tells of its server in the same way.
+  static base::Result<SshServer> start_script(const std::string& script,
+                                              std::vector<std::string> arguments = {});
   SshServer(SshServer&&) = default;
   ~SshServer();
 
   /// "deck" logs in with the right key.
   SshTarget target;
   HostKey key;
+
+  /// Returns when the script says that it has done it.
+  void order(const std::string& line);
 
  private:
   explicit SshServer(platform::Child script)

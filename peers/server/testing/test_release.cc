@@ -1,0 +1,40 @@
+#include "peers/server/testing/test_release.h"
+
+#include <sys/utsname.h>
+
+#include "base/fatal.h"
+#include "headless/release/archive.h"
+#include "platform/os/child.h"
+#include "platform/os/path.h"
+#include "platform/os/program.h"
+#include "platform/os/temporary.h"
+
+namespace server {
+
+TestRelease make_release(const std::string& version, const std::string& folder) {
+  const std::string here = platform::program_path().value();
+  auto script = platform::start_child(
+      {.program = MAKE_RELEASE,
+       .arguments = {version, folder, std::string(*platform::parent_path(here))},
+       .error = platform::Stream::Inherited});
+  if (!script || script->wait() != 0) base::fatal("there is no release {}", version);
+
+  utsname machine{};
+  uname(&machine);
+  const headless::OfficialReleases official;
+  headless::PreviewKey key = headless::read_preview_key(folder, official).value();
+  TestRelease release;
+  release.signed_files =
+      headless::prepare_release(machine.machine, headless::profile::Preview{key.text}, folder,
+                                official, {})
+          .value();
+  auto unpacked =
+      platform::TemporaryFolder::create(platform::temporary_folder_path(), "release-").value();
+  const std::string pair = unpacked.path() + "/pair";
+  headless::install_release_pair(release.signed_files, pair, official).value();
+  release.gateway = platform::read_file(pair + "/bin/ondrel-gateway").value();
+  release.mux = platform::read_file(pair + "/bin/ondrel-mux").value();
+  return release;
+}
+
+}  // namespace server

@@ -1,0 +1,293 @@
+#!/usr/bin/env python3
+# Cuts the power after each file operation of an installation, a delivery and a boot recovery, and
+# looks at what the next start finds. The pieces run here as they are; only the service manager and
+# the way to the home folder, which has to be safe from "/" on, are this test's own.
+import hashlib, json, os, shutil, sys, tempfile, unittest
+
+HERE = os.path.dirname(os.path.abspath(__file__))
+OLD, NEW, NONCE = "a" * 64, "b" * 64, "c" * 64
+VERSIONS = {OLD: "0.6.0", NEW: "0.6.1"}
+BOOTS = [b"%08d-0000-0000-0000-000000000000\n" % number for number in range(3)]
+PORT, PASSED, REFUSED, CUT = 27027, 0, 1, 2
+PREVIEW = {"Preview": {"key": "somebody"}}
+
+
+def load(*pieces):
+    """The pieces as one program, for accounts in a folder of this test."""
+    program = {}
+    for piece in pieces:
+        with open("%s/%s.py" % (HERE, piece)) as file:
+            exec(compile(file.read(), piece, "exec"), program)
+
+    def account(self, instance, uid, home):
+        self.instance, self.uid, self.home, self.environment = instance, uid, home, {}
+        self.runtime, self.socket = home + "/run", home + "/run/control.sock"
+        self.root = home + "/managed"
+
+    def directory(path, uid, create=False):
+        if create:
+            os.makedirs(path, 0o700, exist_ok=True)
+        program["secure"](path, uid)
+
+    program["Account"].__init__ = account
+    program["directory"] = directory
+    return program
+
+
+def write(path, data):
+    with open(path, "wb") as file:
+        file.write(data if type(data) is bytes else data.encode())
+
+
+def digest(path):
+    with open(path, "rb") as file:
+        return hashlib.sha256(file.read()).hexdigest()
+
+
+def make_pair(folder, generation):
+    os.makedirs(folder, 0o700)
+    for name in ("ondrel-gateway", "ondrel-mux"):
+        write(folder + "/" + name, VERSIONS[generation] + name)
+        os.chmod(folder + "/" + name, 0o700)
+
+
+def listing(folder):
+    """All that is in the folder, to see whether it has changed."""
+    found = []
+    for at, folders, files in os.walk(folder):
+        for path in (at + "/" + name for name in folders + files):
+            is_file = os.path.isfile(path) and not os.path.islink(path)
+            found.append((path, digest(path) if is_file else os.path.islink(path) and os.readlink(path)))
+    return sorted(found)
+
+
+def attempt(work, operations=None):
+    """Runs it in a process of its own, which the power cut ends after so many operations."""
+    child = os.fork()
+    if child == 0:
+        done = 0
+
+        def counted(function):
+            def call(*arguments, **options):
+                nonlocal done
+                result = function(*arguments, **options)
+                done += 1
+                if done == operations:
+                    os._exit(CUT)
+                return result
+            return call
+
+        for name in ("open", "fsync", "rename", "symlink", "mkdir", "unlink", "rmdir"):
+            setattr(os, name, counted(getattr(os, name)))
+        try:
+            work()
+        except BaseException:
+            os._exit(REFUSED)
+        os._exit(PASSED)
+    return os.waitstatus_to_exitcode(os.waitpid(child, 0)[1])
+
+
+class PowerCut(unittest.TestCase):
+    def setUp(self):
+        os.umask(0o077)
+        folder = tempfile.TemporaryDirectory(dir="/dev/shm")  # no disk has to follow
+        self.addCleanup(folder.cleanup)
+        self.home, self.saved = folder.name + "/home", folder.name + "/saved"
+        self.root = self.home + "/managed"
+        self.units = self.home + "/.config/systemd/user"
+        os.makedirs(self.units)
+        os.mkdir(self.home + "/run")
+
+    def save(self):
+        shutil.copytree(self.home, self.saved, symlinks=True)
+
+    def restore(self):
+        shutil.rmtree(self.home)
+        shutil.copytree(self.saved, self.home, symlinks=True)
+
+    def each_cut(self, work, prepare=None):
+        """Prepares and tries it again and again, and ends when it has needed fewer operations."""
+        operations, end = 0, CUT
+        while end == CUT:
+            operations += 1
+            (prepare or self.restore)()
+            end = attempt(work, operations)
+            yield end
+        self.assertEqual(end, PASSED)
+        self.assertGreater(operations, 3)
+
+    def selected(self):
+        return os.readlink(self.root + "/current")[len("versions/"):]
+
+    def make_installation(self, program):
+        os.makedirs(self.root + "/inbox")
+        for generation in (OLD, NEW):
+            make_pair("%s/versions/%s/bin" % (self.root, generation), generation)
+            write("%s/pair-%s.sha256" % (self.root, generation),
+                  program["checksums"](generation, self.pair(generation)))
+        os.symlink("versions/" + OLD, self.root + "/current")
+        write(self.root + "/source.json", json.dumps(PREVIEW))
+        write(self.root + "/source.sha256", digest(self.root + "/source.json"))
+        write(self.root + "/gateway-boot-id", BOOTS[0])
+
+    def pair(self, generation):
+        folder = "%s/versions/%s/bin/" % (self.root, generation)
+        return [digest(folder + name) for name in ("ondrel-gateway", "ondrel-mux")]
+
+
+class Recovery(PowerCut):
+    def setUp(self):
+        super().setUp()
+        self.program = load("base", "gateway", "recover")
+        self.make_installation(self.program)
+        unit = self.units + "/ondrel-headless-main.service"
+        write(unit, "the unit")
+        shown = "FragmentPath=%s\nDropInPaths=\nNeedDaemonReload=no\n" % unit
+        self.program["run"] = lambda *arguments, **options: shown.encode()
+        self.record = {
+            "source": digest(self.root + "/source.json"), "unit": digest(unit), "nonce": NONCE,
+            "old": OLD, "old_version": "0.6.0", "old_hashes": self.pair(OLD), "new": NEW,
+            "new_version": "0.6.1", "new_hashes": self.pair(NEW), "boot": "d" * 64, "port": PORT,
+            "pin": "e" * 64}
+        self.save()
+
+    def interrupt(self, phase, current, links=(), record=None):
+        """An update that has stopped there."""
+        self.restore()
+        lock = self.root + "/.lock"
+        os.mkdir(lock)
+        write(lock + "/managed.json", record or json.dumps(self.record))
+        for name, target in links:
+            os.symlink("versions/" + target, lock + "/" + name)
+        if phase:
+            write(self.root + "/update-state", phase)
+        os.remove(self.root + "/current")
+        os.symlink("versions/" + current, self.root + "/current")
+
+    def start(self, boot):
+        account = self.program["Account"]("main", os.getuid(), self.home)
+        return lambda: self.program["before_start"](account, PORT, BOOTS[boot])
+
+    def test_selects_a_whole_pair_however_often_it_is_interrupted(self):
+        permit, previous = ("next-" + NONCE, NEW), ("previous", OLD)
+        cases = [(phase, OLD, (), OLD)
+                 for phase in ("preparing", "ready", "cancelled", "rollback", "rolled-back")]
+        cases += [("ready", OLD, [permit], OLD), ("ready", NEW, (), OLD), ("checking", NEW, (), OLD),
+                  ("rollback", NEW, (), OLD), ("rollback", NEW, [previous], OLD),
+                  ("installed", NEW, (), NEW), ("mux-deferred", NEW, (), NEW)]
+        for phase, current, links, expected in cases:
+            with self.subTest(phase=phase, current=current, links=links):
+                for _ in self.each_cut(self.start(1), lambda: self.interrupt(phase, current, links)):
+                    self.assertIn(self.selected(), (current, expected))
+                    self.assertEqual(attempt(self.start(2)), PASSED)
+                    self.assertEqual(self.selected(), expected)
+                    self.assertEqual(attempt(self.start(2)), PASSED)
+
+    def test_refuses_what_nobody_can_explain_and_changes_nothing(self):
+        text = json.dumps(self.record)
+        def changed(**fields):
+            return json.dumps(dict(self.record, **fields))
+        cases = [(phase, OLD, (), None) for phase in
+                 (None, "idle", "checking", "installed", "mux-deferred", "refused", "halted")]
+        cases += [(phase, NEW, (), None) for phase in
+                  (None, "idle", "preparing", "cancelled", "rolled-back", "refused", "halted")]
+        cases += [
+            ("ready", OLD, [("next-" + NONCE, OLD)], None), ("ready", OLD, [("next-" + OLD, NEW)], None),
+            ("checking", NEW, [("previous", OLD)], None), ("rollback", NEW, [("previous", NEW)], None),
+            ("checking", NEW, (), text.replace(", ", ",", 1)), ("checking", NEW, (), text + "\n"),
+            ("checking", NEW, (), changed(note=1)), ("checking", NEW, (), changed(port=1)),
+            ("checking", NEW, (), changed(new_version="0.6.0")),
+            ("checking", NEW, (), changed(unit=OLD)), ("checking", NEW, (), changed(source=OLD)),
+            ("checking", NEW, (), changed(old_hashes=self.record["new_hashes"])),
+            ("ready", OLD, (), "{}"), ("preparing", OLD, [("previous", OLD)], "{}")]
+        for phase, current, links, record in cases:
+            with self.subTest(phase=phase, current=current, links=links, record=record):
+                self.interrupt(phase, current, links, record)
+                before = listing(self.home)
+                self.assertEqual(attempt(self.start(1)), REFUSED)
+                self.assertEqual(listing(self.home), before)
+        self.interrupt("preparing", OLD, (), "{}")
+        self.assertEqual(attempt(self.start(1)), PASSED)
+
+    def test_lets_only_the_live_change_of_a_client_start_the_gateway(self):
+        lock = self.root + "/.lock"
+        os.mkdir(lock)
+        write(lock + "/ssh-boot", BOOTS[1])
+        self.assertEqual(attempt(self.start(2)), REFUSED)
+        self.assertEqual(attempt(self.start(1)), PASSED)
+        # Started again within the same boot, it leaves the lock to whoever has it.
+        write(lock + "/other", "")
+        self.assertEqual(attempt(self.start(1)), PASSED)
+        self.assertEqual(attempt(self.start(2)), REFUSED)
+        shutil.rmtree(lock)
+        self.assertEqual(attempt(self.start(2)), PASSED)
+        write("%s/versions/%s/bin/ondrel-mux" % (self.root, OLD), "changed")
+        self.assertEqual(attempt(self.start(2)), REFUSED)
+
+
+class Deliveries(PowerCut):
+    def setUp(self):
+        super().setUp()
+        self.program = program = load("base", "gateway", "service", "release")
+        program["RECOVERY"] = hashlib.sha256(b"recovery").hexdigest()
+
+        def capabilities(gateway, uid, is_pair):
+            with open(gateway) as file:
+                return file.read()[:len("0.6.0")]
+
+        class Service(program["Service"]):
+            """Without a service manager."""
+            def ctl(self, *arguments):
+                return b""
+
+            def actual(self):
+                return {"UnitFileState": "enabled"}
+
+            def operate(self, verb, version):
+                program["verified_pair"](self)
+
+            def clean(self):
+                program["check"](not os.path.lexists(self.root), "not clean")
+
+        program["capabilities"] = capabilities
+        self.service = Service({"instance": "main", "port": PORT}, os.getuid(), self.home)
+        self.bundle = {"digest": NEW, "meta": {"version": "0.6.1", "arch": "x86_64", "channel": PREVIEW}}
+
+    def receive(self, folder):
+        """What has arrived, before anything of it is selected."""
+        make_pair(folder + "/pair/bin", NEW)
+        os.mkdir(folder + "/queue")
+        for name in ("SHA256SUMS", "SHA256SUMS.minisig", "archive.tar.gz"):
+            write(folder + "/queue/" + name, name)
+
+    def test_an_installation_never_selects_half_a_pair(self):
+        upload = self.home + "/tmp1"
+        self.receive(upload)
+        self.save()
+        for end in self.each_cut(lambda: self.program["install"](self.service, upload, self.bundle,
+                                                                 b"recovery")):
+            if os.path.lexists(self.root + "/current"):
+                self.program["verified_pair"](self.service)
+                self.assertTrue(self.service.pinned_source()[2])
+            else:
+                self.assertEqual(end, CUT)
+
+    def test_a_delivery_is_queued_whole_or_not_at_all(self):
+        self.make_installation(self.program)
+        upload = self.root + "/inbox/tmp1"
+        self.receive(upload)
+        self.save()
+        for end in self.each_cut(lambda: self.program["stage"](self.service, upload, self.bundle)):
+            self.assertEqual(self.selected(), OLD)
+            if self.program["queued"](self.service):
+                entry = self.root + "/inbox/" + NEW
+                self.assertEqual(sorted(os.listdir(entry)), ["SHA256SUMS", "SHA256SUMS.minisig",
+                                                             "archive.tar.gz", "bin", "bundle.json"])
+                self.assertEqual([digest(entry + "/bin/" + name) for name in self.program["PAIR"]],
+                                 self.pair(NEW))
+            else:
+                self.assertEqual(end, CUT)
+
+
+if __name__ == "__main__":
+    unittest.main()
