@@ -24,4 +24,11 @@ std::string_view admin_program() {
   return command;
 }
 
+std::string_view transaction_program() {
+  return "transaction";
+}
+std::string_view recovery_program() {
+  return "recovery";
+}
+
 }  // namespace corvel

@@ -11,4 +11,11 @@ std::string_view owner_relay();
 /// Looks at an account and at what is installed there.
 std::string_view admin_program();
 
+/// Looks at a managed service and changes it.
+std::string_view transaction_program();
+
+/// Looks at an installation before each start of its service. It is sent along with the first
+/// release, without the shell's words.
+std::string_view recovery_program();
+
 }  // namespace corvel
