@@ -6,6 +6,7 @@
 
 #include "base/control_chars.h"
 #include "base/json/record.h"
+#include "corvel/provision/receipt.h"
 #include "corvel/provision/server_programs.h"
 #include "corvel/ssh/refuse.h"
 
@@ -15,42 +16,6 @@ using base::Result;
 using std::chrono::seconds;
 
 namespace {
-
-/// What a program answers: either of the last two.
-struct Receipt {
-  uint32_t version = 0;
-  std::string op;
-  json::Value result;
-  std::optional<std::string> error;
-};
-
-const json::Record& describe(json::For<Receipt>) {
-  static constexpr json::Field fields[] = {
-      json::required<&Receipt::version>("version"),
-      json::required<&Receipt::op>("op"),
-      json::optional<&Receipt::result>("result"),
-      json::optional<&Receipt::error>("error"),
-  };
-  static constexpr json::Record record{"struct Receipt", json::Unknown::Refused, fields};
-  return record;
-}
-
-std::unexpected<base::Error> invalid_receipt() {
-  return refuse("Invalid Headless receipt; inspect the server before retrying");
-}
-
-bool is_printable(std::string_view text) {
-  return !text.empty() && std::ranges::all_of(text, [](char c) { return c >= ' ' && c <= '~'; });
-}
-
-Result<Receipt> read_receipt(std::string_view answer, std::string_view op) {
-  auto receipt = json::from_text<Receipt>(answer);
-  if (!receipt || receipt->version != 1 || receipt->op != op) return invalid_receipt();
-  const bool has_result = !receipt->result.is_null();
-  if (has_result == receipt->error.has_value()) return invalid_receipt();
-  if (receipt->error && !is_printable(*receipt->error)) return invalid_receipt();
-  return receipt;
-}
 
 seconds patience_for(std::string_view op) {
   if (op == "install" || op == "stage") return seconds(600);
@@ -72,6 +37,10 @@ std::string_view program_for(std::string_view op) {
   return admin_program();
 }
 
+std::unexpected<base::Error> invalid_receipt() {
+  return refuse("Invalid Headless receipt; inspect the server before retrying");
+}
+
 /// The version that a request is about to install.
 std::optional<std::string> release_of(const json::Value& request) {
   const json::Value* bundle = request.find("bundle");
@@ -82,23 +51,24 @@ std::optional<std::string> release_of(const json::Value& request) {
 
 /// Gives the result. Where the server may have acted, a broken connection says so.
 Result<json::Value> run_op(const RunOnServer& run, const ProvisionTarget& target,
-                           const json::Value& request, std::string_view body,
+                           const json::Value& request, std::span<const std::string_view> body,
                            const std::stop_token& stop) {
   const std::string* op = request.find_string("op");
   if (!op) return refuse("Missing operation");
   if (stop.stop_requested()) return refuse("Cancelled before contacting the server");
   TRY(check_login(target, *op));
-  std::string input = json::write(request) + "\n";
-  input += body;
-  auto answer = run({target.target, target.key, program_for(*op), input, patience_for(*op), stop});
+  const std::string line = json::write(request) + "\n";
+  auto answer =
+      run({target.target, target.key, program_for(*op), line, patience_for(*op), stop, body});
   if (!answer && *op != "probe") {
     answer.error().text +=
         "\nРезультат не подтверждён. Проверьте состояние сервера перед повтором.";
   }
-  Receipt receipt = TRY(read_receipt(TRY(std::move(answer)), *op));
-  if (receipt.error)
-    return refuse(explain_helper_refusal(*receipt.error, *op, release_of(request)));
-  return std::move(receipt.result);
+  std::optional<Receipt> receipt = read_receipt(TRY(std::move(answer)), *op);
+  if (!receipt) return invalid_receipt();
+  if (receipt->error)
+    return refuse(explain_helper_refusal(*receipt->error, *op, release_of(request)));
+  return std::move(receipt->result);
 }
 
 bool is_consistent(const Probe& probe, const ProvisionTarget& target) {
@@ -134,7 +104,7 @@ json::Object build_provision_request(const ProvisionTarget& target, std::string_
 }
 
 Result<> run_helper_op(const RunOnServer& run, const ProvisionTarget& target,
-                       const json::Object& request, std::string_view body,
+                       const json::Object& request, std::span<const std::string_view> body,
                        const std::stop_token& stop) {
   json::Value result = TRY(run_op(run, target, request, body, stop));
   if (!result.boolean()) return invalid_receipt();

@@ -8,6 +8,7 @@
 #pragma once
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -41,9 +42,9 @@ base::Result<Probe> run_probe_op(const RunOnServer& run, const ProvisionTarget& 
 /// What every request begins with.
 json::Object build_provision_request(const ProvisionTarget& target, std::string_view op);
 
-/// `body` follows the request.
+/// The parts of `body` follow the request.
 base::Result<> run_helper_op(const RunOnServer& run, const ProvisionTarget& target,
-                             const json::Object& request, std::string_view body,
+                             const json::Object& request, std::span<const std::string_view> body,
                              const std::stop_token& stop);
 
 /// A program's refusal in the user's words. `release` is the one that was to be installed.

@@ -22,6 +22,7 @@ struct Provision : testing::Test {
   RunOnServer run = [this](const RemoteCall& call) -> Result<std::string> {
     EXPECT_EQ(call.program, admin_program());
     request = call.request;
+    for (std::string_view part : call.body) request += part;
     patience = call.patience;
     return answer;
   };
@@ -30,7 +31,8 @@ struct Provision : testing::Test {
     return text_of(run_probe_op(run, target, {}));
   }
   std::string change(std::string_view op) {
-    return text_of(run_helper_op(run, target, build_provision_request(target, op), "body", {}));
+    const std::string_view body[] = {"bo", "dy"};
+    return text_of(run_helper_op(run, target, build_provision_request(target, op), body, {}));
   }
 
   ProvisionTarget target{

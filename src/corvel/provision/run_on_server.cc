@@ -17,7 +17,7 @@ Result<RunOnServer> run_over_ssh() {
     TRY(deadline.check());
     SshCommand command =
         TRY(build_key_only_command(client, call.target, call.key, std::string(call.program)));
-    return run_ssh_command(std::move(command), call.request, deadline);
+    return run_ssh_command(std::move(command), call.request, deadline, call.body);
   };
 }
 

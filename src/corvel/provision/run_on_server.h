@@ -7,6 +7,7 @@
 #pragma once
 #include <chrono>
 #include <functional>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -25,6 +26,8 @@ struct RemoteCall {
   std::string_view request;
   std::chrono::seconds patience;
   const std::stop_token& stop;
+  /// Follows the request, part by part.
+  std::span<const std::string_view> body = {};
 };
 
 /// Gives what the program wrote. An error is a text for the user, and its number is the exit status

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "base/thread.h"
@@ -22,13 +23,15 @@ constexpr size_t kept_errors = 4096;
 /// Writes a request on a thread of its own: the program may begin to answer before it has read all.
 class RequestWriter {
  public:
-  RequestWriter(platform::Pipe pipe, std::string_view request)
+  RequestWriter(platform::Pipe pipe, std::string_view request,
+                std::span<const std::string_view> body)
       : canceller_(pipe.canceller()),
-        thread_(
-            base::Thread::start("corvel-ssh-io", [this, request, pipe = std::move(pipe)]() mutable {
+        thread_(base::Thread::start(
+            "corvel-ssh-io", [this, request, body, pipe = std::move(pipe)]() mutable {
               // Closes the pipe at its end: the request is complete.
               platform::Pipe input = std::move(pipe);
-              is_sent_ = input.write_all(request).has_value();
+              auto write = [&](std::string_view part) { return input.write_all(part).has_value(); };
+              is_sent_ = write(request) && std::ranges::all_of(body, write);
             })) {}
   ~RequestWriter() { (void)finish(); }
 
@@ -55,7 +58,8 @@ Result<PipeReader> read_pipe(std::optional<platform::Pipe>& pipe, platform::Byte
 }  // namespace
 
 Result<SshExit> run_ssh_program(SshCommand command, std::string_view request,
-                                const SshDeadline& deadline) {
+                                const SshDeadline& deadline,
+                                std::span<const std::string_view> body) {
   TRY(deadline.check());
   using enum platform::Stream;
   command.command.input = command.command.output = command.command.error = Pipe;
@@ -73,7 +77,7 @@ Result<SshExit> run_ssh_program(SshCommand command, std::string_view request,
     exit.output += bytes;
     return exit.output.size() <= longest_reply;
   }));
-  RequestWriter writer(*std::move(child->input), request);
+  RequestWriter writer(*std::move(child->input), request, body);
   if (!writer.has_started()) return refuse("Не удалось запустить поток SSH");
 
   TRY(deadline.await(output.end_signal(), platform::Want::Read));
@@ -115,8 +119,9 @@ base::Error explain_exit(const SshExit& exit) {
 }
 
 Result<std::string> run_ssh_command(SshCommand command, std::string_view request,
-                                    const SshDeadline& deadline) {
-  auto exit = run_ssh_program(std::move(command), request, deadline);
+                                    const SshDeadline& deadline,
+                                    std::span<const std::string_view> body) {
+  auto exit = run_ssh_program(std::move(command), request, deadline, body);
   if (!exit) {
     exit.error().number = 0;  // the system's: no command has ended
     return std::unexpected(std::move(exit).error());

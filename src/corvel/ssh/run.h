@@ -4,6 +4,7 @@
 //   std::string reply = TRY(run_ssh_command(std::move(command), "", deadline));
 #pragma once
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -25,9 +26,10 @@ struct SshExit {
 };
 
 /// When it returns, the program is gone, and what it left behind too. An output above 4 MiB is an
-/// error.
+/// error. The body's parts follow the request; they may be large and aren't copied.
 base::Result<SshExit> run_ssh_program(SshCommand command, std::string_view request,
-                                      const SshDeadline& deadline);
+                                      const SshDeadline& deadline,
+                                      std::span<const std::string_view> body = {});
 
 /// Why a program has failed, for the user. The number is the exit status of a remote command that
 /// has run, and 0 where none has.
@@ -36,6 +38,7 @@ base::Error explain_exit(const SshExit& exit);
 /// Gives what the remote command wrote, if it succeeded; otherwise the errors are those of
 /// explain_exit(), too.
 base::Result<std::string> run_ssh_command(SshCommand command, std::string_view request,
-                                          const SshDeadline& deadline);
+                                          const SshDeadline& deadline,
+                                          std::span<const std::string_view> body = {});
 
 }  // namespace corvel

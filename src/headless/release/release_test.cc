@@ -1,12 +1,12 @@
 // Releases as the programs minisign, sha256sum and tar make them, damaged in one place each.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <optional>
 
 #include "headless/release/archive.h"
 #include "headless/release/managed_release.h"
+#include "headless/release/testing/release_folder.h"
 #include "headless/release/version.h"
 #include "platform/web/testing/answering_server.h"
 #include "testing/temp_folder.h"
@@ -29,60 +29,27 @@ TEST(HeadlessVersion, AreOrderedAndExact) {
   }
 }
 
-/// Makes releases in a folder of its own. `$1` is the version, `$2` the machine, `$3` the word of
-/// the signed comment; `$4` changes what is packed, `$5` what was packed, `$6` what was signed.
-constexpr char make_release[] = R"(set -e
-version=$1 name=ondrel-headless-$1-linux-$2.tar.gz
-rm -rf stage $version && mkdir -p stage/bin $version
-[ -f key ] || minisign -G -W -p local-key.pub -s key >/dev/null
-cp /bin/true stage/bin/ondrel-gateway && cp /bin/true stage/bin/ondrel-mux
-printf '#!/bin/sh\n' >stage/install.sh && chmod 755 stage/install.sh stage/bin/*
-(cd stage && eval "$4")
-tar -C stage --format=gnu -czf $version/$name .
-(cd $version && eval "$5" && sha256sum *.tar.gz >SHA256SUMS && eval "$6" &&
-  minisign -S -s ../key -t "$3 $version" -m SHA256SUMS >/dev/null)
-echo $version >latest)";
-
 class ReleaseTest : public testing::Test {
  protected:
-  struct Making {
-    std::string version = "0.6.0";
-    std::string edit_stage = ":";
-    std::string edit_archive = ":";
-    std::string edit_sums = ":";
-    std::string word = "ondrel-local";
-  };
-  void make(const Making& how) {
-    testing::write_file(folder_ / "make.sh", make_release);
-    std::string command = "cd " + folder_.path() + " && bash make.sh";
-    for (const std::string& argument :
-         {how.version, arch_, how.word, how.edit_stage, how.edit_archive, how.edit_sums}) {
-      command += " '" + argument + "'";
-    }
-    ASSERT_EQ(std::system(command.c_str()), 0);
-  }
+  using Making = ReleaseFolder::Making;
   base::Result<ManagedRelease> prepare() {
     PreviewKey key = TRY(read_preview_key(folder_.path(), official_));
     return prepare_release(arch_, profile::Preview{key.text}, folder_.path(), official_, {});
   }
   /// What the user reads about a release; empty where it is good.
   std::string fault(const Making& how) {
-    make(how);
+    folder_.make(how);
     auto release = prepare();
     return release ? "" : release.error().text;
   }
 
-  testing::TempFolder folder_;
-#ifdef __aarch64__
-  const std::string arch_ = "aarch64";
-#else
-  const std::string arch_ = "x86_64";
-#endif
+  ReleaseFolder folder_;
+  const std::string arch_ = ReleaseFolder::arch();
   OfficialReleases official_;
 };
 
 TEST_F(ReleaseTest, IsInstalledWholeAndOnce) {
-  make({.version = "0.6.0-dev.1"});
+  folder_.make({.version = "0.6.0-dev.1"});
   auto release = prepare();
   ASSERT_TRUE(release) << release.error().text;
   EXPECT_EQ(release->version, "0.6.0-dev.1");
@@ -143,17 +110,17 @@ TEST_F(ReleaseTest, NothingDamagedOrForeignIsTaken) {
         << c.making.edit_stage << c.making.edit_archive << c.making.edit_sums << c.making.word;
   }
 
-  make({});
+  folder_.make({});
   testing::write_file(folder_ / "0.6.0/SHA256SUMS", "changed after it was signed\n");
   EXPECT_EQ(prepare().error().text, unsigned_sums);
-  make({});
+  folder_.make({});
   std::filesystem::rename(folder_ / "0.6.0", folder_ / "elsewhere");
   std::filesystem::create_symlink("elsewhere", folder_ / "0.6.0");
   EXPECT_EQ(prepare().error().text, "Не удалось прочитать сведения о выпуске Headless");
 }
 
 TEST_F(ReleaseTest, AFoldersKeyIsItsOwnAndStaysTheSame) {
-  make({});
+  folder_.make({});
   const std::string key = read_preview_key(folder_.path(), official_).value().text;
   auto error_with = [&](const profile::Channel& channel, std::optional<std::string> folder) {
     return prepare_release(arch_, channel, folder, official_, {}).error().text;
@@ -171,7 +138,7 @@ TEST_F(ReleaseTest, AFoldersKeyIsItsOwnAndStaysTheSame) {
 }
 
 TEST_F(ReleaseTest, OfficialReleasesComeFromTheirServer) {
-  make({.word = "ondrel"});
+  folder_.make({.word = "ondrel"});
   const std::string key = testing::read_file(folder_ / "local-key.pub");
   size_t announced_more = 0;
   const platform::AnsweringServer server([&](std::string_view path) {

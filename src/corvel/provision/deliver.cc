@@ -1,0 +1,71 @@
+#include "corvel/provision/deliver.h"
+
+#include <vector>
+
+#include "base/json/record.h"
+#include "base/sha256.h"
+#include "corvel/provision/server_programs.h"
+#include "corvel/ssh/refuse.h"
+#include "headless/release/archive.h"
+#include "platform/os/temporary.h"
+
+namespace corvel {
+
+using base::Result;
+using headless::ManagedRelease;
+
+namespace {
+
+struct Pair {
+  std::string gateway;
+  std::string mux;
+};
+Result<Pair> unpack_pair(const ManagedRelease& release,
+                         const headless::OfficialReleases& official) {
+  auto folder =
+      platform::TemporaryFolder::create(platform::temporary_folder_path(), "corvel-release-");
+  if (!folder) return refuse("Cannot stage the verified pair locally");
+  TRY(headless::install_release_pair(release, folder->path(), official));
+  auto read = [&](const char* name) {
+    return platform::read_file(folder->path() + "/bin/" + name);
+  };
+  auto gateway = read("ondrel-gateway");
+  auto mux = read("ondrel-mux");
+  if (!gateway || !mux) return refuse("Cannot read the verified Headless pair");
+  return Pair{*std::move(gateway), *std::move(mux)};
+}
+
+json::Value channel_of(const ManagedRelease& release) {
+  using namespace headless::profile;
+  return json::to_value(release.preview_key ? Channel(Preview{*release.preview_key})
+                                            : Channel(Official{}));
+}
+
+}  // namespace
+
+Result<> deliver_verified_pair(const RunOnServer& run, const ProvisionTarget& target,
+                               DeliveryKind kind, const ManagedRelease& release,
+                               const headless::OfficialReleases& official,
+                               const std::stop_token& stop) {
+  if (stop.stop_requested()) return refuse("Delivery cancelled");
+  const Pair pair = TRY(unpack_pair(release, official));
+  std::vector<std::string_view> parts = {pair.gateway, pair.mux};
+  if (kind == DeliveryKind::Stage)
+    parts.insert(parts.end(), {release.sums, release.signature, release.archive});
+
+  json::Array files;
+  for (std::string_view part : parts)
+    files.push_back(json::Object{{"size", part.size()}, {"sha256", base::sha256_hex(part)}});
+  const bool is_first = kind == DeliveryKind::Install;
+  json::Object request = build_provision_request(target, is_first ? "install" : "stage");
+  if (is_first) request.push_back({"recovery", recovery_program()});
+  request.push_back(
+      {"bundle", json::Object{{"meta", json::Object{{"version", release.version},
+                                                    {"arch", release.arch},
+                                                    {"channel", channel_of(release)}}},
+                              {"digest", headless::archive_sha256(release)},
+                              {"files", std::move(files)}}});
+  return run_helper_op(run, target, request, parts, stop);
+}
+
+}  // namespace corvel
