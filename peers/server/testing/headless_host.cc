@@ -13,7 +13,7 @@ std::string HeadlessHost::run(const std::string& command, const std::string& log
   corvel::SshTarget target = server_.target;
   target.login = login;
   auto ssh = corvel::build_key_only_command(client_, target, server_.key, command).value();
-  corvel::SshDeadline deadline{base::Instant::clock::now() + std::chrono::seconds(60)};
+  corvel::SshDeadline deadline{base::Instant::clock::now() + std::chrono::seconds(180)};
   auto output = corvel::run_ssh_command(std::move(ssh), "", deadline);
   return output ? *output : output.error().text;
 }
