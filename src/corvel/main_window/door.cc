@@ -13,7 +13,8 @@ using vantor::Window;
 Door::Door(Context& cx, Window& window, Start start)
     : config_dir_(std::move(start.config_dir)),
       profile_(std::move(start.profile)),
-      open_file_(std::move(start.open_file)) {
+      open_file_(std::move(start.open_file)),
+      speech_(std::move(start.speech)) {
   auto run = [config_dir = config_dir_.value_or("")](const AdminRequest& request,
                                                      std::stop_token stop) {
     return run_admin_request(config_dir, request, std::move(stop));
@@ -53,6 +54,7 @@ void Door::connect(std::optional<RememberedTerminal> remembered, ServerChoice se
                                                            .profile = profile_,
                                                            .remembered = std::move(remembered),
                                                            .open_file = open_file_,
+                                                           .speech = speech_,
                                                            .server = std::move(server),
                                                            .leave = std::move(leave)});
   auto come_back = [](Door& self, std::string notice, Window& window, Context& cx) {

@@ -32,6 +32,8 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
       pauses_(config_dir_),
       status_bar_(make_status_bar(cx)),
       items_(std::move(start.open_file)),
+      dictation_(make_dictation(std::move(start.speech), window, cx)),
+      voice_settings_(cx.observe_global<VoiceSettings>([](Corvel&, Context& cx) { cx.notify(); })),
       recorder_(open_stand_recorder()) {
   window.focus(focus_);
   follow_settings(window, cx);
