@@ -20,12 +20,19 @@ FastKeys::~FastKeys() {
   XCloseDisplay(connection_->display);
 }
 
-void FastKeys::press(char letter) {
-  Display* display = connection_->display;
-  KeyCode key = XKeysymToKeycode(display, static_cast<KeySym>(letter));
+static void press_key(Display* display, KeySym symbol) {
+  const KeyCode key = XKeysymToKeycode(display, symbol);
   XTestFakeKeyEvent(display, key, True, CurrentTime);
   XTestFakeKeyEvent(display, key, False, CurrentTime);
   XFlush(display);
+}
+
+void FastKeys::press(char letter) {
+  press_key(connection_->display, static_cast<KeySym>(letter));
+}
+
+void FastKeys::press_return() {
+  press_key(connection_->display, XK_Return);
 }
 
 void FastKeys::press_control_tab() {

@@ -10,6 +10,7 @@ class FastKeys {
   ~FastKeys();
 
   void press(char letter);
+  void press_return();
   void press_control_tab();
   void press_with_control(char letter);
   /// Puts the pointer there and clicks, which gives the window the keyboard.

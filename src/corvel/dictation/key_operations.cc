@@ -66,7 +66,7 @@ void drop_temporary_key(App& app) {
 
 // ---- In the background ----
 
-SpeechResult<SafeProfileDir> verify(const VoiceProfile& profile, IfMissing missing) {
+SpeechResult<SafeProfileDir> verify(const VoiceProfile& profile, IfNoProfile missing) {
   auto dir = verify_profile_unchanged(profile, missing);
   if (!dir) return std::unexpected(no_safe_profile);
   return *std::move(dir);
@@ -74,7 +74,7 @@ SpeechResult<SafeProfileDir> verify(const VoiceProfile& profile, IfMissing missi
 
 /// Asking the store may have taken minutes.
 SpeechResult<> verify_again(const VoiceProfile& profile, const SafeProfileDir& before) {
-  SafeProfileDir now = TRY(verify(profile, IfMissing::Accept));
+  SafeProfileDir now = TRY(verify(profile, IfNoProfile::Accept));
   if (now.identity != before.identity) return std::unexpected(settings_changed);
   return {};
 }
@@ -82,7 +82,7 @@ SpeechResult<> verify_again(const VoiceProfile& profile, const SafeProfileDir& b
 /// The name of the own key's entry, which can be changed: it is this profile's, or there is none.
 SpeechResult<std::string> find_entry(const VoiceProfile& profile, DictationKeyStore& store,
                                      bool must_exist) {
-  SafeProfileDir dir = TRY(verify(profile, must_exist ? IfMissing::Accept : IfMissing::Create));
+  SafeProfileDir dir = TRY(verify(profile, must_exist ? IfNoProfile::Accept : IfNoProfile::Create));
   std::string entry = key_entry_name(dir, profile.file_name);
   auto stored = TRY(store.read_own_key(entry));
   if (!stored && must_exist) return std::unexpected(no_own_key);
@@ -92,7 +92,7 @@ SpeechResult<std::string> find_entry(const VoiceProfile& profile, DictationKeySt
 
 /// `held` is the key that is kept until the program ends, if there is one.
 SpeechResult<Secret> find_key(const VoiceProfile& profile, DictationKeyStore& store, Secret held) {
-  SafeProfileDir dir = TRY(verify(profile, IfMissing::Accept));
+  SafeProfileDir dir = TRY(verify(profile, IfNoProfile::Accept));
   Secret key;
   if (profile.prefs.source == KeySource::Tessaly) {
     key = TRY(store.resolve_tessaly_key(dir));

@@ -29,12 +29,12 @@ Result<SafeProfileDir> open_folder(std::string path) {
 }  // namespace
 
 Result<std::optional<SafeProfileDir>> open_safe_profile_dir(const std::string& path,
-                                                            IfMissing missing) {
+                                                            IfNoProfile missing) {
   TRY(check_ssh_path(path));  // the rules for paths are the same
   // The folder itself, or one above it, may be a link: homes are moved to other disks.
   auto real = platform::real_path(path);
   if (!real && real.error().kind == ErrorKind::NotFound) {
-    if (missing == IfMissing::Accept) return std::nullopt;
+    if (missing == IfNoProfile::Accept) return std::nullopt;
     TRY(platform::create_folders(path));
     real = platform::real_path(path);
   }

@@ -24,10 +24,10 @@ struct SafeProfileFile {
   platform::FileIdentity identity;
 };
 
-enum class IfMissing { Accept, Create };
+enum class IfNoProfile { Accept, Create };
 /// None where there is no such folder and none was to be made.
 base::Result<std::optional<SafeProfileDir>> open_safe_profile_dir(
-    const std::string& path, IfMissing missing = IfMissing::Accept);
+    const std::string& path, IfNoProfile missing = IfNoProfile::Accept);
 
 /// None where there is no such file. Fails where the folder has been replaced since it was opened.
 base::Result<std::optional<SafeProfileFile>> open_profile_file(const SafeProfileDir& dir,

@@ -151,7 +151,7 @@ TEST_F(DictationSettings, LinksLeadToTheFolderAndNotToTheFile) {
   for (const char* path : {"relative", "/tmp/../tmp", "//server/share", "/tmp/name."})
     EXPECT_FALSE(open_safe_profile_dir(path)) << path;
   EXPECT_FALSE(open_safe_profile_dir(folder / "nothing").value());
-  EXPECT_TRUE(open_safe_profile_dir(folder / "a/b", IfMissing::Create).value());
+  EXPECT_TRUE(open_safe_profile_dir(folder / "a/b", IfNoProfile::Create).value());
 }
 
 // ---- Keys ----
@@ -215,7 +215,7 @@ TEST_F(DictationSettings, OneOperationRunsAtATimeAndOnlyForTheSettingsThatItKnow
 }
 
 TEST_F(DictationSettings, EachProfileHasAnEntryOfItsOwn) {
-  auto dir = open_safe_profile_dir(folder / "a", IfMissing::Create).value();
+  auto dir = open_safe_profile_dir(folder / "a", IfNoProfile::Create).value();
   const std::string entry = key_entry_name(*dir, "voice.json");
   EXPECT_EQ(entry.size(), std::string_view("ondrel-corvel:voice:gemini:v1:").size() + 43);
   EXPECT_EQ(entry.find_first_of("+/="), entry.npos);
@@ -258,7 +258,7 @@ TEST_F(DictationSettings, TheSiblingEditionsKeyIsLookedForInItsPlaces) {
   const std::string sibling = folder / "ondrel";
   setenv("ONDREL_CONFIG_DIR", sibling.c_str(), 1);
   unsetenv("GEMINI_API_KEY");
-  auto profile = open_safe_profile_dir(dir, IfMissing::Create).value();
+  auto profile = open_safe_profile_dir(dir, IfNoProfile::Create).value();
   auto find = [&] {
     auto key = DictationKeyStore().resolve_tessaly_key(*profile);
     return std::string(key ? key->text() : key.error());

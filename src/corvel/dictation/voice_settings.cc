@@ -63,7 +63,7 @@ Result<VoiceProfile> read_profile(const std::string& config_dir, const std::stri
 
 /// Puts them in place of what was read, and tells what is there then.
 Result<VoiceProfile> write_prefs(const VoiceProfile& before, const VoicePrefs& prefs) {
-  SafeProfileDir dir = TRY(verify_profile_unchanged(before, IfMissing::Create));
+  SafeProfileDir dir = TRY(verify_profile_unchanged(before, IfNoProfile::Create));
   auto scratch = TRY(platform::create_temporary_file(dir.path, ".tmp"));
   const platform::Place from(dir.folder, *platform::file_name(scratch.path));
   auto put_in_place = [&] -> Result<> {
@@ -88,10 +88,10 @@ const VoiceSettings* find_settings(const vantor::App& app) {
 
 }  // namespace
 
-Result<SafeProfileDir> verify_profile_unchanged(const VoiceProfile& profile, IfMissing missing) {
-  const bool may_create = missing == IfMissing::Create && !profile.directory;
+Result<SafeProfileDir> verify_profile_unchanged(const VoiceProfile& profile, IfNoProfile missing) {
+  const bool may_create = missing == IfNoProfile::Create && !profile.directory;
   auto dir = TRY(open_safe_profile_dir(profile.config_dir,
-                                       may_create ? IfMissing::Create : IfMissing::Accept));
+                                       may_create ? IfNoProfile::Create : IfNoProfile::Accept));
   if (!dir || (profile.directory && dir->identity != *profile.directory)) return profile_changed();
   auto file = TRY(open_profile_file(*dir, profile.file_name));
   if (file.has_value() != profile.file.has_value()) return profile_changed();

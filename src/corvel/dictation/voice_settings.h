@@ -16,13 +16,12 @@
 
 #include "corvel/dictation/key_store.h"
 #include "corvel/dictation/safe_profile.h"
+#include "corvel/dictation/voice_choices.h"
 #include "platform/os/secret.h"
 #include "vantor/app/app.h"
 
 namespace corvel {
 
-/// Whose key the speech service gets.
-enum class KeySource : uint8_t { Tessaly, Own };
 enum class Language : uint8_t { Russian, Auto, English };
 
 struct VoicePrefs {
@@ -82,6 +81,6 @@ inline constexpr std::string_view no_safe_profile =
 
 /// The folder, where neither it nor the file has changed since they were read. Any thread.
 base::Result<SafeProfileDir> verify_profile_unchanged(const VoiceProfile& profile,
-                                                      IfMissing missing);
+                                                      IfNoProfile missing);
 
 }  // namespace corvel

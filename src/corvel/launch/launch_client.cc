@@ -5,6 +5,7 @@
 
 #include "corvel/appearance/appearance_menu.h"
 #include "corvel/chrome/window_frame.h"
+#include "corvel/dictation/voice_settings.h"
 #include "corvel/main_window/main_window.h"
 #include "corvel/profile/warn.h"
 #include "corvel/settings/caret_settings.h"
@@ -98,6 +99,7 @@ void launch_client(App& app, StartState state, LaunchOptions options) {
       .detach();
   set_up_fonts(app);
   auto config_dir = state.config_dir ? std::optional(*state.config_dir) : std::nullopt;
+  load_voice_settings(config_dir, app);
   set_up_caret(app, config_dir);
   install_appearance_and_keys(app, state.config_dir);
 
@@ -110,7 +112,7 @@ void launch_client(App& app, StartState state, LaunchOptions options) {
   }
   fill_main_window(*window,
                    {.content = {std::move(config_dir), state.profile, std::move(state.remembered),
-                                file_viewer(*window)},
+                                file_viewer(*window), std::move(options.speech)},
                     .saved = state.geometry,
                     .may_maximize = options.in_front},
                    app);

@@ -4,19 +4,13 @@
 //
 // Whatever else is given is ignored.
 #include <cstdio>
-#include <cstdlib>
-#include <memory>
 #include <string_view>
 
 #include "corvel/enroll/private_helper.h"
-#include "corvel/launch/launch_client.h"
+#include "corvel/launch/run_client.h"
 #include "corvel/profile/config_dir.h"
 #include "platform/os/environment.h"
 #include "platform/os/process_setup.h"
-#include "vantor/app/application.h"
-#include "vantor/desktop/windows_platform.h"
-#include "vantor/platform/frame_pacing.h"
-#include "vantor/platform/stand_present.h"
 
 namespace {
 
@@ -24,20 +18,6 @@ namespace {
 bool is_on_test_stand() {
   return platform::environment_variable("ONDREL_CORVEL_STAND_PROOF") &&
          platform::environment_variable("ONDREL_CORVEL_STAND_TOKEN");
-}
-
-int run_client() {
-  vantor::set_frame_rate_cap(100);
-  vantor::init_stand_present();
-  corvel::StartState state = corvel::read_start_state();
-  auto platform = vantor::create_windows_platform();
-  if (!platform) return 1;  // the user has read why
-  std::shared_ptr<corvel::ProfileState> profile = state.profile;
-  vantor::Application(*std::move(platform)).run([&](vantor::App& app) {
-    corvel::launch_client(app, std::move(state), {.in_front = !is_on_test_stand()});
-  });
-  if (profile) profile->writer.wait();
-  return 0;
 }
 
 /// It talks to a program, which reads its answer and nothing else.
@@ -57,8 +37,6 @@ int main(int count, char** arguments) {
   }
   bool is_helper = mode == "--private-local-corvel";
   if (is_helper && count > 2) return 1;
-  int code = is_helper ? run_private_helper() : run_client();
-  // Workers may still run. They must not meet what the end of a program destroys.
-  std::fflush(nullptr);
-  std::_Exit(code);
+  corvel::end_program(is_helper ? run_private_helper()
+                                : corvel::run_client({.in_front = !is_on_test_stand()}));
 }

@@ -14,7 +14,8 @@ using vantor::Window;
 Door::Door(Context& cx, Window& window, Start start)
     : config_dir_(std::move(start.config_dir)),
       profile_(std::move(start.profile)),
-      open_file_(std::move(start.open_file)) {
+      open_file_(std::move(start.open_file)),
+      speech_(std::move(start.speech)) {
   auto run = [config_dir = config_dir_.value_or("")](const AdminRequest& request,
                                                      std::stop_token stop) {
     return run_admin_request(config_dir, request, std::move(stop));
@@ -55,6 +56,7 @@ void Door::open_terminal(Corvel::Start start, Window& window, Context& cx) {
   start.config_dir = config_dir_;
   start.profile = profile_;
   start.open_file = open_file_;
+  start.speech = speech_;
   start.leave = std::move(leave);
   start.steps = std::move(steps);
   auto view = cx.app().create_entity<Corvel>(window, std::move(start));

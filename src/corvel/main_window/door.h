@@ -25,6 +25,8 @@ class Door {
     std::optional<RememberedTerminal> remembered;
     /// Opens files that terminals name.
     FileViewer open_file = {};
+    /// Where dictation turns speech into text.
+    SpeechService speech = {};
   };
   Door(Context& cx, vantor::Window& window, Start start);
 
@@ -40,6 +42,7 @@ class Door {
   const std::optional<std::string> config_dir_;
   const std::shared_ptr<ProfileState> profile_;
   const FileViewer open_file_;
+  const SpeechService speech_;
   std::optional<vantor::Entity<ServersView>> list_;
   std::optional<ParkedViews<vantor::Entity<Corvel>>> opened_;
 };

@@ -49,7 +49,7 @@ struct PaletteEffect {
   };
 
   std::variant<Send, OpenPane, SetFavorite, FleetRefresh, FleetSelect, FleetTogglePool, Command,
-               AppearanceChoice>
+               AppearanceChoice, Speech>
       what;
 };
 
@@ -105,7 +105,7 @@ struct PaletteAction {
   std::variant<Focus, ShowPage, Pick, ToggleNames, ExpandAll, OpenMenu, CreateSpace, CreateTab,
                PickOfServers, Form, PaletteEffect::SetFavorite, PaletteEffect::FleetRefresh,
                PaletteEffect::FleetSelect, PaletteEffect::FleetTogglePool, PaletteEffect::Command,
-               AppearanceChoice>
+               AppearanceChoice, Speech>
       what;
 };
 

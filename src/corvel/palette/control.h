@@ -5,12 +5,13 @@
 #include <cstdint>
 #include <variant>
 
+#include "corvel/dictation/voice_choices.h"
 #include "corvel/settings/appearance_file.h"
 #include "corvel/settings/caret_settings.h"
 
 namespace corvel {
 
-enum class Page : uint8_t { Sessions, Appearance };
+enum class Page : uint8_t { Sessions, Appearance, Dictation };
 
 enum class Button : uint8_t {
   /// The field for the filter, and for names.
@@ -35,6 +36,7 @@ enum class Button : uint8_t {
   Window,
   Sessions,
   Appearance,
+  Dictation,
   /// To the terminal.
   Back,
 };
@@ -52,6 +54,6 @@ struct Ligatures {
 /// Every choice of how the client looks is a button.
 using AppearanceChoice = std::variant<Tone, ZoomStep, Motion, Face, Ligatures>;
 
-using Control = std::variant<Button, FleetRow, AppearanceChoice>;
+using Control = std::variant<Button, FleetRow, AppearanceChoice, Speech>;
 
 }  // namespace corvel

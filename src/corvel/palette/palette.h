@@ -172,6 +172,8 @@ class Palette {
     /// The window draws its own title panel.
     bool has_window_commands = false;
     Face face = Face::System;
+    /// Whose key dictation uses; none while there is no dictation.
+    std::optional<KeySource> key_source = {};
   };
   /// The buttons that go with the list, as it is now.
   std::vector<Button> toolbar_controls(const Surroundings& around) const;
@@ -214,6 +216,7 @@ class Palette {
   std::optional<PaletteEffect> carry_out(PaletteAction::PickOfServers& pick);
   std::optional<PaletteEffect> carry_out(PaletteAction::Form& step);
   std::optional<PaletteEffect> carry_out(AppearanceChoice& choice);
+  std::optional<PaletteEffect> carry_out(Speech& choice);
 
   std::optional<PaletteEffect> create_session();
   std::optional<PaletteEffect> detach();

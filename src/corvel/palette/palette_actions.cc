@@ -36,15 +36,31 @@ Effect Palette::carry_out(PaletteAction::Focus& focus) {
   return std::nullopt;
 }
 
+/// Where the focus begins.
+static Control start_of(Page page) {
+  switch (page) {
+    case Page::Sessions: return Button::Filter;
+    case Page::Appearance: return Button::Appearance;
+    case Page::Dictation: return Speech::On;
+  }
+  return Button::Back;
+}
+
 Effect Palette::carry_out(PaletteAction::ShowPage& show) {
   if (!is_ready()) return std::nullopt;
   page_ = show.page;
-  focus_ = page_ == Page::Sessions ? Button::Filter : Button::Appearance;
+  focus_ = start_of(page_);
   return std::nullopt;
 }
 
 Effect Palette::carry_out(AppearanceChoice& choice) {
   if (page_ != Page::Appearance) return std::nullopt;
+  focus_ = choice;
+  return PaletteEffect{choice};
+}
+
+Effect Palette::carry_out(Speech& choice) {
+  if (page_ != Page::Dictation) return std::nullopt;
   focus_ = choice;
   return PaletteEffect{choice};
 }

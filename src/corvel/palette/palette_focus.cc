@@ -17,18 +17,35 @@ bool has(const Controls& controls, const T& wanted) {
 
 // The orders in which the Tab key goes.
 
-constexpr auto of_sessions = std::to_array<Control>(
-    {Button::Back, Button::Fleet, Button::FleetRead, Button::Sessions, Button::Appearance,
-     Button::Filter, Button::NewSpace, Button::ExpandAll, Button::CollapseAll, Button::NewTab,
-     Button::More, Button::ResumeAll, Button::Favorite, Button::Servers, Button::Window});
+constexpr auto of_sessions =
+    std::to_array<Control>({Button::Back, Button::Fleet, Button::FleetRead, Button::Sessions,
+                            Button::Appearance, Button::Dictation, Button::Filter, Button::NewSpace,
+                            Button::ExpandAll, Button::CollapseAll, Button::NewTab, Button::More,
+                            Button::ResumeAll, Button::Favorite, Button::Servers, Button::Window});
 
 constexpr auto of_appearance = std::to_array<Control>(
-    {Button::Back, Button::Sessions, Button::Appearance, AppearanceChoice(Tone::System),
-     AppearanceChoice(Tone::White), AppearanceChoice(Tone::Black), AppearanceChoice(ZoomStep::Out),
-     AppearanceChoice(ZoomStep::In), AppearanceChoice(ZoomStep::Reset),
-     AppearanceChoice(Motion::Smooth), AppearanceChoice(Motion::Instant),
-     AppearanceChoice(Face::System), AppearanceChoice(Face::Hack), AppearanceChoice(Face::FiraCode),
+    {Button::Back, Button::Sessions, Button::Appearance, Button::Dictation,
+     AppearanceChoice(Tone::System), AppearanceChoice(Tone::White), AppearanceChoice(Tone::Black),
+     AppearanceChoice(ZoomStep::Out), AppearanceChoice(ZoomStep::In),
+     AppearanceChoice(ZoomStep::Reset), AppearanceChoice(Motion::Smooth),
+     AppearanceChoice(Motion::Instant), AppearanceChoice(Face::System),
+     AppearanceChoice(Face::Hack), AppearanceChoice(Face::FiraCode),
      AppearanceChoice(Ligatures{false}), AppearanceChoice(Ligatures{true})});
+
+constexpr auto of_dictation = std::to_array<Control>(
+    {Button::Back,    Button::Sessions, Button::Appearance, Button::Dictation, Speech::Off,
+     Speech::On,      Speech::Standard, Speech::Shifted,    Speech::Russian,   Speech::Auto,
+     Speech::English, Speech::System,   Speech::Next,       Speech::Refresh,   Speech::Tessaly,
+     Speech::Own,     Speech::Key,      Speech::Store,      Speech::Temporary, Speech::Forget});
+
+std::span<const Control> order_of(Page page) {
+  switch (page) {
+    case Page::Sessions: return of_sessions;
+    case Page::Appearance: return of_appearance;
+    case Page::Dictation: return of_dictation;
+  }
+  return {};
+}
 
 std::vector<Control> order_of(const PaletteForm& form, bool can_close) {
   if (form.as<PaletteForm::NameEntry>())
@@ -101,11 +118,16 @@ bool Palette::offers(const Control& control, const Surroundings& around) const {
     return page_ == Page::Appearance &&
            (!std::holds_alternative<Ligatures>(*choice) || around.face == Face::FiraCode);
   }
+  if (const auto* choice = std::get_if<Speech>(&control)) {
+    return page_ == Page::Dictation && around.key_source &&
+           (!is_for_own_key(*choice) || around.key_source == KeySource::Own);
+  }
   const Button button = std::get<Button>(control);
   switch (button) {
     case Button::Back:
     case Button::Sessions:
     case Button::Appearance: return true;
+    case Button::Dictation: return around.key_source.has_value();
     case Button::Filter: return page_ == Page::Sessions;
     case Button::Fleet:
     case Button::FleetBack: return offers_machines() && machines.catalog();
@@ -130,6 +152,8 @@ void Palette::repair_focus(const Surroundings& around) {
     focus_ = form_->as<PaletteForm::NameEntry>() ? Button::Filter : Button::DialogCancel;
   } else if (choice && page_ == Page::Appearance) {
     focus_ = AppearanceChoice(around.face);
+  } else if (std::holds_alternative<Speech>(focus_) && offers(Speech::Tessaly, around)) {
+    focus_ = Speech::Tessaly;  // the field for the user's own key has gone
   } else if (was_of_machines) {
     focus_ = offers(Button::Fleet, around) ? Button::Fleet : Button::Sessions;
   } else {
@@ -146,8 +170,7 @@ void Palette::move_focus(bool backward, const Surroundings& around) {
     for (size_t i = 0; i < machines.count(); ++i) order.push_back(FleetRow{i});
     focus_ = next(order, focus_, backward, is_offered);
   } else {
-    focus_ = page_ == Page::Sessions ? next(of_sessions, focus_, backward, is_offered)
-                                     : next(of_appearance, focus_, backward, is_offered);
+    focus_ = next(order_of(page_), focus_, backward, is_offered);
     scroll_to(Scroll::ToSelection);
   }
 }
@@ -168,6 +191,7 @@ std::optional<PaletteAction> Palette::activate_focused() const {
   if (form_) return PaletteAction{PaletteAction::Form{form_->stamp, step_of(*form_, focus_)}};
   if (const auto* row = std::get_if<FleetRow>(&focus_)) return machine_action(row->index);
   if (const auto* choice = std::get_if<AppearanceChoice>(&focus_)) return PaletteAction{*choice};
+  if (const auto* choice = std::get_if<Speech>(&focus_)) return PaletteAction{*choice};
   return action_of(std::get<Button>(focus_));
 }
 
@@ -210,6 +234,7 @@ std::optional<PaletteAction> Palette::action_of(Button button) const {
     case Button::Window: return PaletteAction{Command::Window};
     case Button::Sessions: return PaletteAction{PaletteAction::ShowPage{Page::Sessions}};
     case Button::Appearance: return PaletteAction{PaletteAction::ShowPage{Page::Appearance}};
+    case Button::Dictation: return PaletteAction{PaletteAction::ShowPage{Page::Dictation}};
     case Button::Back: return PaletteAction{Command::Resume};
     case Button::DialogCancel:
     case Button::DialogSubmit: break;

@@ -435,6 +435,22 @@ TEST(Palette, TheFocusLeavesWhatIsGone) {
             Control(AppearanceChoice(Face::Hack)));
 }
 
+TEST(Palette, TheFieldForAKeyIsThereForOnesOwn) {
+  Story story;
+  auto ends_at = [&](KeySource source) {
+    const Palette::Surroundings around{.key_source = source};
+    story.palette.act({PaletteAction::ShowPage{Page::Dictation}});
+    story.palette.act({PaletteAction::Focus{Button::Back}});
+    story.palette.move_focus(true, around);
+    return story.palette.focus();
+  };
+  EXPECT_EQ(ends_at(KeySource::Own), Control(Speech::Forget));
+  story.palette.repair_focus({.key_source = KeySource::Tessaly});
+  EXPECT_EQ(story.palette.focus(), Control(Speech::Tessaly));
+  EXPECT_EQ(ends_at(KeySource::Tessaly), Control(Speech::Own));
+  EXPECT_FALSE(story.palette.offers(Button::Dictation, {})) << "there is no dictation";
+}
+
 TEST(Palette, ChoicesAreSteppedThrough) {
   Story story;
   story.palette.act({PaletteAction::ShowPage{Page::Appearance}});

@@ -21,6 +21,7 @@
 //   corvel_resume.cc       coming back to a terminal
 //   corvel_input.cc        keys, text and pastes on their way to the pane
 //   corvel_paste.cc        what the clipboard holds, on its way there
+//   corvel_dictation.cc    what is spoken, on its way there
 //   corvel_drop.cc         files that are dragged over it
 //   corvel_pointer.cc      selecting, copying and scrolling
 //   corvel_links.cc        opening links and files
@@ -49,6 +50,7 @@
 #include "corvel/backend/worker_event.h"
 #include "corvel/backend/worker_handle.h"
 #include "corvel/chrome/window_frame.h"
+#include "corvel/dictation/view/dictation_view.h"
 #include "corvel/file_drop/file_drop.h"
 #include "corvel/profile/profile_state.h"
 #include "corvel/screen/bench_recorder.h"
@@ -103,6 +105,8 @@ class Corvel {
     /// Without one, paths on the screen are plain text.
     FileViewer open_file = {};
     OpenWorker open_worker = corvel::open_worker;
+    /// Where dictation turns speech into text.
+    SpeechService speech = {};
     /// Where terminals are wanted while none is remembered.
     ServerChoice server = headless::PoolEntry{headless::LocalMux(), {}};
     /// The user goes back to the list of servers. The text says why, where that has to be said.
@@ -274,6 +278,17 @@ class Corvel {
   void keep_for_return(InputItem item, Context& cx);
   void activation_changed(Window& window, Context& cx);
 
+  // ---- Dictation ----
+
+  class DictationScene;
+  static Dictation make_dictation(SpeechService service, const Window& window, Context& cx);
+  /// Whether the key was meant for it.
+  bool press_for_dictation(const vantor::KeyPress& press, const Window& window, Context& cx);
+  /// Ends one that was meant for something else than what is in front of the user.
+  void check_dictation(const Window& window, Context& cx);
+  void drop_dictation(const Window& window, Context& cx);
+  void render_dictation(vantor::Div& root, Window& window);
+
   // ---- Pauses, and the brain's session as a whole ----
 
   void follow_session(const PaneSlot& slot);
@@ -344,6 +359,7 @@ class Corvel {
   void apply(PaletteEffect::FleetRefresh& refresh, Window& window, Context& cx);
   void apply(PaletteEffect::FleetSelect& machine, Window& window, Context& cx);
   void apply(PaletteEffect::FleetTogglePool& machine, Window& window, Context& cx);
+  void apply(Speech& choice, Window& window, Context& cx);
   void detach(PaneSlot& server, Window& window, Context& cx);
 
   // ---- Several connections ----
@@ -441,6 +457,9 @@ class Corvel {
   std::optional<SelectionGesture> gesture_;
   OpenableItems items_;
   FileDrop drop_;
+  Dictation dictation_;
+  DictationView dictation_view_;
+  const vantor::Subscription voice_settings_;
   WheelRemainder wheel_;
 
   CellMetrics metrics_;

@@ -50,6 +50,7 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
     message_.keys.typed_for_terminal(press, cx.app().now());
   }
   if (!composition_.is_empty()) return;  // the input method has the keys
+  if (press_for_dictation(press, window, cx)) return cx.app().stop_propagation();
   if (message_.keys.is_held_answer(press) || handle_shortcut(press, window, cx))
     return cx.app().stop_propagation();
 
@@ -62,6 +63,7 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
 
 void Corvel::on_key_up(const vantor::KeyRelease& release, Window& window, Context& cx) {
   bool was_answer = message_.keys.release(release.keystroke.key);
+  was_answer |= dictation_.release(release);
   if (paste_latch_.release(release.keystroke.key) || was_answer || front()) return;
   PressedKey key{release.keystroke, KeyEvent::Release, vantor::last_platform_key(),
                  window.caps_lock()};
@@ -259,10 +261,12 @@ std::optional<vantor::Bounds> Corvel::caret_cell() const {
 
 void Corvel::activation_changed(Window& window, Context& cx) {
   bool is_active = window.is_active();
+  check_dictation(window, cx);
   // A pane that calls for the user is looked at from now on.
   bool changed = is_active && shown_ && shown_->meta.stamp;
   if (!is_active) {
     paste_latch_.clear();
+    dictation_.forget_held_keys();
     give_up_picture();
     message_.keys.release();
     changed = discard_selection();

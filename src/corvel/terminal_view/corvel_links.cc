@@ -16,6 +16,7 @@ bool Corvel::mark_item_under_pointer(const Window& window) {
 }
 
 void Corvel::open(OpenItem pressed, Window& window, Context& cx) {
+  drop_dictation(window, cx);
   Opening opening = items_.open(pressed, shown_);
   if (auto* link = std::get_if<OpenUrl>(&opening)) {
     cx.app().open_url(link->url);

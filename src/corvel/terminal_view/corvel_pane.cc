@@ -35,6 +35,8 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
       machines_(connections_, shown_, palette_, std::move(start.steps),
                 start.visit ? &*start.visit : nullptr),
       items_(std::move(start.open_file)),
+      dictation_(make_dictation(std::move(start.speech), window, cx)),
+      voice_settings_(cx.observe_global<VoiceSettings>([](Corvel&, Context& cx) { cx.notify(); })),
       recorder_(open_stand_recorder()) {
   window.focus(focus_);
   follow_settings(window, cx);

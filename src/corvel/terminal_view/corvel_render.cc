@@ -35,6 +35,7 @@ static auto call(void (Corvel::*operation)(const Event&, vantor::Window&, Corvel
 
 AnyElement Corvel::render(Window& window, Context& cx) {
   check_picture();
+  check_dictation(window, cx);
   check_drop(cx);
   name_window(window);
   auto& root = div().size_full().relative().overflow_hidden();
@@ -53,6 +54,7 @@ AnyElement Corvel::render(Window& window, Context& cx) {
       (layer->minds_frame() ? root : page).child(layer->render(*this, window, cx));
   }
   if (auto hint = drop_hint(window)) root.child(drop_card(*hint, metrics_, window));
+  render_dictation(root, window);
   if (!top || top->takes_text(*this)) {
     auto take_text = [view = cx.entity(), focus = focus_](const Bounds& bounds, Window& window,
                                                           App&) {
@@ -209,7 +211,7 @@ void Corvel::size_grid(Window& window, Context& cx) {
 
 bool Corvel::is_looked_at(const Window& window) const {
   return window.is_active() && window.is_focused(focus_) && !front() && !shelf_.is_shown() &&
-         shown_.is_at_live_bottom();
+         !dictation_.card() && shown_.is_at_live_bottom();
 }
 
 void Corvel::note_painted(bool answers_call, Window& window, Context& cx) {

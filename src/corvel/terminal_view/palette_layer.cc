@@ -15,6 +15,7 @@ static SheetInsets insets_in(const vantor::Window& window) {
 
 Palette& PaletteLayer::open() {
   palette_ = std::make_shared<Palette>(memory_);
+  voice_ = std::make_shared<VoicePage>();
   view_ = {};
   return *palette_;
 }
@@ -22,6 +23,7 @@ Palette& PaletteLayer::open() {
 void PaletteLayer::close() {
   if (palette_) memory_ = palette_->memory();
   palette_.reset();
+  voice_.reset();
 }
 
 vantor::AnyElement PaletteLayer::render(Corvel& corvel, Window& window, Context& cx) {
@@ -30,8 +32,10 @@ vantor::AnyElement PaletteLayer::render(Corvel& corvel, Window& window, Context&
       self.act_in_palette(std::move(action), window, cx);
     });
   };
+  if (palette_->page() != Page::Dictation) voice_->leave();
   return palette_view({.palette = palette_,
                        .memory = view_,
+                       .voice = voice_,
                        .composition = corvel.composed_text(),
                        .insets = insets_in(window),
                        .on_action = std::move(act)},
@@ -43,12 +47,17 @@ Layer::KeyUse PaletteLayer::press(const vantor::KeyPress& press, Corvel& corvel,
   if (!corvel.composed_text().empty()) return KeyUse::Typing;  // the input method has the keys
   cx.notify();
   if (std::optional<std::string> pasted = corvel.take_paste(press, cx)) {
-    palette_->type(*pasted);
+    if (!takes_voice_key()) {
+      palette_->type(*pasted);
+    } else if (!pasted->empty()) {
+      voice_->paste(platform::Secret(*std::move(pasted)));
+    }
     return KeyUse::Done;
   }
   const vantor::Modifiers& held = press.keystroke.modifiers;
   // With Alt it types the third letter of a key.
   if (held.function || (held.control && !held.alt && !held.platform)) return KeyUse::Done;
+  if (takes_voice_key() && voice_->press(press.keystroke)) return KeyUse::Done;
   PaletteKeyUse use = press_palette_key(*palette_, view_, press,
                                         palette_surroundings(window, cx.app(), insets_in(window)));
   if (use.effect) corvel.carry_out(*std::move(use.effect), window, cx);
@@ -56,7 +65,7 @@ Layer::KeyUse PaletteLayer::press(const vantor::KeyPress& press, Corvel& corvel,
 }
 
 void PaletteLayer::insert_text(std::string text, Corvel&, Window&, Context& cx) {
-  palette_->type(text);
+  takes_voice_key() ? voice_->type(text) : palette_->type(text);
   cx.notify();
 }
 

@@ -16,6 +16,8 @@ class PaletteLayer final : public Layer {
   Palette* palette() const { return palette_.get(); }
   /// Whether the terminal that has opened is what was chosen here.
   bool awaits(const PaneKey& pane) const { return palette_ && palette_->awaits(pane); }
+  /// Its page for dictation; only while it is open.
+  VoicePage& voice() const { return *voice_; }
 
   bool is_open() const override { return palette_ != nullptr; }
   void close() override;
@@ -28,7 +30,11 @@ class PaletteLayer final : public Layer {
   std::optional<vantor::Bounds> caret() const override { return view_.field().caret(); }
 
  private:
+  /// The keys go into the field for the speech service's key.
+  bool takes_voice_key() const { return palette_->has_focus(Speech::Key); }
+
   std::shared_ptr<Palette> palette_;
+  std::shared_ptr<VoicePage> voice_;
   PaletteMemory memory_;
   PaletteViewMemory view_;
 };

@@ -8,14 +8,6 @@
 
 namespace corvel {
 
-/// Where a card over the terminal lies in its window, in logical pixels.
-struct CardPlace {
-  float left = 0;
-  float top = 0;
-  float width = 0;
-};
-CardPlace card_over_terminal(const CellMetrics& metrics);
-
 vantor::AnyElement drop_card(const DropHint& hint, const CellMetrics& metrics,
                              vantor::Window& window);
 

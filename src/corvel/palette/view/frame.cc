@@ -53,8 +53,8 @@ Div& control_button(const FrameRef& frame, vantor::ElementId id, Button button) 
       });
 }
 
-Div& option_chip(const FrameRef& frame, vantor::ElementId id, const AppearanceChoice& choice,
-                 std::string_view label, bool is_selected) {
+Div& option_chip(const FrameRef& frame, vantor::ElementId id, const Control& control,
+                 PaletteAction action, std::string_view label, bool is_selected) {
   const Material& material = frame->material;
   Div& inner = div()
                    .size_full()
@@ -70,7 +70,7 @@ Div& option_chip(const FrameRef& frame, vantor::ElementId id, const AppearanceCh
   } else if (!material.solid) {
     inner.hover(style().bg(material.wash_fill()));
   }
-  return focus_frame(*frame, choice)
+  return focus_frame(*frame, control)
       .id(std::move(id))
       .flex_1()
       .min_w(0)
@@ -78,7 +78,7 @@ Div& option_chip(const FrameRef& frame, vantor::ElementId id, const AppearanceCh
       .p(1)
       .rounded(7)
       .cursor(vantor::CursorStyle::PointingHand)
-      .on_click(presses(frame, PaletteAction{choice}))
+      .on_click(presses(frame, std::move(action)))
       .child(inner.child(is_selected ? fmt::format("✓ {}", label) : std::string(label)));
 }
 

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "corvel/controls/material.h"
+#include "corvel/dictation/voice_page.h"
 #include "corvel/palette/palette.h"
 #include "corvel/palette/view/glyphs.h"
 #include "corvel/palette/view/view_memory.h"
@@ -39,6 +40,7 @@ struct ShellMetrics {
 struct PaletteFrame {
   std::shared_ptr<Palette> palette;
   PaletteViewMemory memory;
+  std::shared_ptr<const VoicePage> voice;
   std::string composition;
   std::function<void(PaletteAction, vantor::Window&, vantor::App&)> on_action;
   Material material;
@@ -67,9 +69,14 @@ inline vantor::SharedText either(bool condition, vantor::SharedText yes, vantor:
 vantor::Div& focus_frame(const PaletteFrame& frame, const Control& control);
 /// It takes the focus, and does what the control is for. Its label is for the caller to add.
 vantor::Div& control_button(const FrameRef& frame, vantor::ElementId id, Button button);
-/// One of several choices, of which one is made.
-vantor::Div& option_chip(const FrameRef& frame, vantor::ElementId id,
-                         const AppearanceChoice& choice, std::string_view label, bool is_selected);
+/// One of several choices, of which one is made. The action says what it chooses.
+vantor::Div& option_chip(const FrameRef& frame, vantor::ElementId id, const Control& control,
+                         PaletteAction action, std::string_view label, bool is_selected);
+template <class Choice>
+vantor::Div& option_chip(const FrameRef& frame, vantor::ElementId id, const Choice& choice,
+                         std::string_view label, bool is_selected) {
+  return option_chip(frame, std::move(id), choice, PaletteAction{choice}, label, is_selected);
+}
 
 /// What a button to create something is about.
 enum class Creates : uint8_t { Space, Tab };

@@ -8,6 +8,8 @@ namespace corvel {
 vantor::AnyElement sessions_page(const FrameRef& frame, vantor::Window& window);
 /// How windows and terminals look.
 vantor::AnyElement appearance_page(const FrameRef& frame, vantor::App& app);
+/// How a phrase is spoken into a terminal.
+vantor::AnyElement dictation_page(const FrameRef& frame, vantor::App& app);
 
 /// In the place of everything else.
 vantor::AnyElement form_page(const FrameRef& frame);

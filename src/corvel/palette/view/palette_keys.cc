@@ -98,6 +98,10 @@ class KeyPressInPalette {
     } else if (palette_.page() == Page::Appearance) {
       if (!is("left") && !is("right")) return false;
       act(palette_.settings_step_action(is("right")));
+    } else if (palette_.page() == Page::Dictation) {
+      const bool goes_back = is("up") || is("left");
+      if (!goes_back && !is("down") && !is("right")) return false;
+      palette_.move_focus(goes_back, around_);
     } else {
       return for_list();
     }

@@ -3,7 +3,7 @@
 //   palette_picture palette.png [--light] [--contrast] [--scale 1.5] [STATE]... [WIDTHxHEIGHT]
 //
 // States: expanded, names, paused, error, filter=TEXT, servers, flat, empty, machines,
-// machine-list, appearance, menu, new, rename, close, cancelled.
+// machine-list, appearance, dictation, menu, new, rename, close, cancelled.
 #include <fmt/format.h>
 
 #include <charconv>
@@ -98,6 +98,8 @@ struct Shown {
       if (state == "machine-list") press(Button::Fleet);
     } else if (state == "appearance") {
       press(Button::Appearance);
+    } else if (state == "dictation") {
+      palette->act({PaletteAction::ShowPage{Page::Dictation}});
     } else if (state == "menu") {
       press(Button::More);
     } else if (state == "new") {
@@ -121,6 +123,7 @@ struct Shown {
   vantor::AnyElement render(vantor::Window& window, vantor::EntityContext<Shown>& cx) {
     return palette_view({.palette = palette,
                          .memory = memory,
+                         .voice = std::make_shared<VoicePage>(),
                          .insets = {12, 12, 36},
                          .on_action = [](auto&&...) {}},
                         window, cx.app());

@@ -20,7 +20,9 @@ Palette::Surroundings palette_surroundings(const Window& window, const App& app,
   const ShellMetrics metrics(window.viewport_size(), window.scale_factor(), insets);
   return {.is_compact = metrics.is_compact(),
           .has_window_commands = vantor::caption_mode(window) == vantor::CaptionMode::Drawn,
-          .face = terminal_face_setting(app).face};
+          .face = terminal_face_setting(app).face,
+          .key_source = read_voice_prefs(app).transform(
+              [](const VoicePrefs& prefs) { return prefs.source; })};
 }
 
 namespace {
@@ -92,8 +94,10 @@ Div& navigation(const FrameRef& frame) {
   };
   const Section sections[] = {
       {Button::Sessions, Page::Sessions, "settings-sessions", "Сессии"},
-      {Button::Appearance, Page::Appearance, "session-appearance", "Оформление"}};
+      {Button::Appearance, Page::Appearance, "session-appearance", "Оформление"},
+      {Button::Dictation, Page::Dictation, "settings-dictation", "Диктовка"}};
   for (const Section& section : sections) {
+    if (!frame->palette->offers(section.button, frame->around)) continue;
     const bool is_open = frame->palette->page() == section.page;
     Div& label = div()
                      .size_full()
@@ -125,6 +129,24 @@ Div& navigation(const FrameRef& frame) {
   return bar;
 }
 
+vantor::SharedText title_of(Page page) {
+  switch (page) {
+    case Page::Sessions: return "Сессии";
+    case Page::Appearance: return "Оформление";
+    case Page::Dictation: return "Диктовка";
+  }
+  return "";
+}
+
+vantor::AnyElement page_of(const FrameRef& frame, Window& window, App& app) {
+  switch (frame->palette->page()) {
+    case Page::Sessions: break;
+    case Page::Appearance: return appearance_page(frame, app);
+    case Page::Dictation: return dictation_page(frame, app);
+  }
+  return sessions_page(frame, window);
+}
+
 Div& content_header(const PaletteFrame& frame, Window& window) {
   const bool has_sessions = frame.palette->page() == Page::Sessions;
   Div& row = div()
@@ -137,7 +159,7 @@ Div& content_header(const PaletteFrame& frame, Window& window) {
                             .text_size(18)
                             .line_height(24)
                             .font_weight(vantor::FontWeight::semibold)
-                            .child(either(has_sessions, "Сессии", "Оформление")));
+                            .child(title_of(frame.palette->page())));
   if (!has_sessions) return row;
   return row.child(line(
       server_caption(frame, frame.metrics.content - 74, 12, vantor::FontWeight::normal, window), 12,
@@ -157,8 +179,7 @@ Div& content(const FrameRef& frame, Window& window, App& app) {
                     .pb(metrics.is_short ? 1 : 10)
                     .gap(metrics.is_short ? 2 : 8);
   if (!metrics.is_short) column.child(content_header(*frame, window));
-  return column.child(frame->palette->page() == Page::Sessions ? sessions_page(frame, window)
-                                                               : appearance_page(frame, app));
+  return column.child(page_of(frame, window, app));
 }
 
 }  // namespace
@@ -169,6 +190,7 @@ vantor::AnyElement palette_view(PaletteView view, Window& window, App& app) {
   auto frame = std::make_shared<const PaletteFrame>(PaletteFrame{
       .palette = std::move(view.palette),
       .memory = std::move(view.memory),
+      .voice = std::move(view.voice),
       .composition = std::move(view.composition),
       .on_action = std::move(view.on_action),
       .material = Material::of_window(window),

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "corvel/controls/material.h"
+#include "corvel/dictation/voice_page.h"
 #include "corvel/palette/palette.h"
 #include "corvel/palette/view/view_memory.h"
 #include "vantor/app/app.h"
@@ -20,6 +21,8 @@ struct PaletteView {
   /// Rows are made while the frame is drawn.
   std::shared_ptr<Palette> palette;
   PaletteViewMemory memory;
+  /// Null where there is no dictation.
+  std::shared_ptr<const VoicePage> voice = {};
   /// What an input method is composing behind the filter or the name.
   std::string composition;
   /// How far the palette stands from the window's edges.

@@ -17,6 +17,11 @@ void PaletteViewMemory::reveal_setting(size_t row) const {
   if (std::exchange(state_->setting, row) != row) state_->appearance.scroll_to_item(row);
 }
 
+void PaletteViewMemory::reveal_voice_setting(size_t row, bool has_notice) const {
+  const std::pair place(row, has_notice);
+  if (std::exchange(state_->voice_setting, place) != place) state_->dictation.scroll_to_item(row);
+}
+
 size_t PaletteViewMemory::rows_per_page() const {
   const vantor::ListState& rows = state_->rows;
   const size_t first = rows.logical_scroll_top().item_ix;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "corvel/palette/palette.h"
 #include "corvel/screen/screen_preview.h"
@@ -25,12 +26,15 @@ class PaletteViewMemory {
   const vantor::ListState& rows() const { return state_->rows; }
   const vantor::ListState& machines() const { return state_->machines; }
   const vantor::ScrollHandle& appearance() const { return state_->appearance; }
+  const vantor::ScrollHandle& dictation() const { return state_->dictation; }
   const vantor::ScrollHandle& form() const { return state_->form; }
   /// The small terminal that shows what is chosen.
   const vantor::Entity<ScreenPreview>& preview(vantor::App& app) const;
 
   /// The row of the appearance page that the focus has come to can be seen.
   void reveal_setting(size_t row) const;
+  /// The same on the page for dictation. Below its rows a notice may take room.
+  void reveal_voice_setting(size_t row, bool has_notice) const;
   /// How many rows Page Up and Page Down go.
   size_t rows_per_page() const;
   /// What ends a form stands below all that it says.
@@ -59,6 +63,8 @@ class PaletteViewMemory {
     size_t machine = 0;
     vantor::ScrollHandle appearance;
     std::optional<size_t> setting;
+    vantor::ScrollHandle dictation;
+    std::optional<std::pair<size_t, bool>> voice_setting;
     vantor::ScrollHandle form;
     bool submits = false;
     std::optional<vantor::Entity<ScreenPreview>> preview;
