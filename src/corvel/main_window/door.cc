@@ -15,7 +15,8 @@ Door::Door(Context& cx, Window& window, Start start)
     : config_dir_(std::move(start.config_dir)),
       profile_(std::move(start.profile)),
       open_file_(std::move(start.open_file)),
-      speech_(std::move(start.speech)) {
+      speech_(std::move(start.speech)),
+      headless_(headless_jobs(config_dir_.value_or(""))) {
   auto run = [config_dir = config_dir_.value_or("")](const AdminRequest& request,
                                                      std::stop_token stop) {
     return run_admin_request(config_dir, request, std::move(stop));
@@ -33,12 +34,12 @@ Door::Door(Context& cx, Window& window, Start start)
       if (const auto& waits = self.opened_->parked()) waits->update(cx, tell);
     });
   };
-  list_ = cx.app().create_entity<ServersView>(
-      window, ServersView::Start{.config_dir = config_dir_,
-                                 .jobs = run,
-                                 .headless = headless_jobs(config_dir_.value_or("")),
-                                 .connect = connect,
-                                 .names_changed = names_changed});
+  list_ = cx.app().create_entity<ServersView>(window,
+                                              ServersView::Start{.config_dir = config_dir_,
+                                                                 .jobs = run,
+                                                                 .headless = headless_,
+                                                                 .connect = connect,
+                                                                 .names_changed = names_changed});
   if (start.remembered) open_terminal({.remembered = std::move(start.remembered)}, window, cx);
 }
 
@@ -57,6 +58,7 @@ void Door::open_terminal(Corvel::Start start, Window& window, Context& cx) {
   start.profile = profile_;
   start.open_file = open_file_;
   start.speech = speech_;
+  start.headless = headless_;
   start.leave = std::move(leave);
   start.steps = std::move(steps);
   auto view = cx.app().create_entity<Corvel>(window, std::move(start));
@@ -87,6 +89,9 @@ void Door::take(ViewStep step, const vantor::Entity<Corvel>& from, Window& windo
     opened_->current().update(cx, [&](Corvel& terminal, Corvel::Context& cx) {
       terminal.come_back(std::move(back->notice), window, cx);
     });
+  } else if (auto* other = std::get_if<ViewStep::OpenServer>(&step.what)) {
+    opened_.reset();
+    open_terminal({.server = std::move(other->server)}, window, cx);
   } else {
     (void)opened_->stay(from);
   }

@@ -43,6 +43,7 @@ class Door {
   const std::shared_ptr<ProfileState> profile_;
   const FileViewer open_file_;
   const SpeechService speech_;
+  const HeadlessJobs headless_;
   std::optional<vantor::Entity<ServersView>> list_;
   std::optional<ParkedViews<vantor::Entity<Corvel>>> opened_;
 };

@@ -114,7 +114,7 @@ struct DoorToMachines : ::testing::Test {
   /// From the palette's machine list, by its row.
   void choose_machine(int row) {
     ASSERT_TRUE(visitor.sees("▾")) << visitor.scene;
-    for (int i = 0; i < 4; ++i) visitor.shown.type("shift-tab");
+    for (int i = 0; i < 5; ++i) visitor.shown.type("shift-tab");
     visitor.shown.type("enter");
     for (int i = 0; i <= row; ++i) visitor.shown.type("down");
     visitor.shown.type("enter");
@@ -167,7 +167,7 @@ TEST_F(DoorToMachines, OneWithoutItsBrainSaysSo) {
 TEST_F(DoorToMachines, OneOfThePoolIsThereBesideTheServer) {
   open_palette();
   ASSERT_TRUE(visitor.sees("▾")) << visitor.scene;
-  for (int i = 0; i < 4; ++i) visitor.shown.type("shift-tab");
+  for (int i = 0; i < 5; ++i) visitor.shown.type("shift-tab");
   visitor.shown.type("enter");
   ASSERT_TRUE(visitor.sees("В пуле")) << visitor.scene;
   vantor::Point mark;

@@ -11,7 +11,7 @@
 
 namespace corvel {
 
-enum class Page : uint8_t { Sessions, Appearance, Dictation };
+enum class Page : uint8_t { Sessions, Appearance, Dictation, Headless };
 
 enum class Button : uint8_t {
   /// The field for the filter, and for names.
@@ -37,6 +37,7 @@ enum class Button : uint8_t {
   Sessions,
   Appearance,
   Dictation,
+  Headless,
   /// To the terminal.
   Back,
 };

@@ -112,6 +112,8 @@ class Palette {
   /// Connections that the window keeps across runs.
   size_t pooled_servers = 0;
   size_t paused_tabs = 0;
+  /// The settings of headless servers can be shown.
+  bool has_headless = false;
 
   // ---- What the servers say ----
 

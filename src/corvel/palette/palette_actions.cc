@@ -42,6 +42,7 @@ static Control start_of(Page page) {
     case Page::Sessions: return Button::Filter;
     case Page::Appearance: return Button::Appearance;
     case Page::Dictation: return Speech::On;
+    case Page::Headless: return Button::Headless;
   }
   return Button::Back;
 }

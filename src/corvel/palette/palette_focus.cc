@@ -17,14 +17,14 @@ bool has(const Controls& controls, const T& wanted) {
 
 // The orders in which the Tab key goes.
 
-constexpr auto of_sessions =
-    std::to_array<Control>({Button::Back, Button::Fleet, Button::FleetRead, Button::Sessions,
-                            Button::Appearance, Button::Dictation, Button::Filter, Button::NewSpace,
-                            Button::ExpandAll, Button::CollapseAll, Button::NewTab, Button::More,
-                            Button::ResumeAll, Button::Favorite, Button::Servers, Button::Window});
+constexpr auto of_sessions = std::to_array<Control>(
+    {Button::Back, Button::Fleet, Button::FleetRead, Button::Sessions, Button::Appearance,
+     Button::Dictation, Button::Headless, Button::Filter, Button::NewSpace, Button::ExpandAll,
+     Button::CollapseAll, Button::NewTab, Button::More, Button::ResumeAll, Button::Favorite,
+     Button::Servers, Button::Window});
 
 constexpr auto of_appearance = std::to_array<Control>(
-    {Button::Back, Button::Sessions, Button::Appearance, Button::Dictation,
+    {Button::Back, Button::Sessions, Button::Appearance, Button::Dictation, Button::Headless,
      AppearanceChoice(Tone::System), AppearanceChoice(Tone::White), AppearanceChoice(Tone::Black),
      AppearanceChoice(ZoomStep::Out), AppearanceChoice(ZoomStep::In),
      AppearanceChoice(ZoomStep::Reset), AppearanceChoice(Motion::Smooth),
@@ -33,16 +33,22 @@ constexpr auto of_appearance = std::to_array<Control>(
      AppearanceChoice(Ligatures{false}), AppearanceChoice(Ligatures{true})});
 
 constexpr auto of_dictation = std::to_array<Control>(
-    {Button::Back,    Button::Sessions, Button::Appearance, Button::Dictation, Speech::Off,
-     Speech::On,      Speech::Standard, Speech::Shifted,    Speech::Russian,   Speech::Auto,
-     Speech::English, Speech::System,   Speech::Next,       Speech::Refresh,   Speech::Tessaly,
-     Speech::Own,     Speech::Key,      Speech::Store,      Speech::Temporary, Speech::Forget});
+    {Button::Back,    Button::Sessions, Button::Appearance, Button::Dictation, Button::Headless,
+     Speech::Off,     Speech::On,       Speech::Standard,   Speech::Shifted,   Speech::Russian,
+     Speech::Auto,    Speech::English,  Speech::System,     Speech::Next,      Speech::Refresh,
+     Speech::Tessaly, Speech::Own,      Speech::Key,        Speech::Store,     Speech::Temporary,
+     Speech::Forget});
+
+/// What stands on this page has the keys by itself.
+constexpr auto of_headless = std::to_array<Control>(
+    {Button::Back, Button::Sessions, Button::Appearance, Button::Dictation, Button::Headless});
 
 std::span<const Control> order_of(Page page) {
   switch (page) {
     case Page::Sessions: return of_sessions;
     case Page::Appearance: return of_appearance;
     case Page::Dictation: return of_dictation;
+    case Page::Headless: return of_headless;
   }
   return {};
 }
@@ -128,6 +134,7 @@ bool Palette::offers(const Control& control, const Surroundings& around) const {
     case Button::Sessions:
     case Button::Appearance: return true;
     case Button::Dictation: return around.key_source.has_value();
+    case Button::Headless: return has_headless;
     case Button::Filter: return page_ == Page::Sessions;
     case Button::Fleet:
     case Button::FleetBack: return offers_machines() && machines.catalog();
@@ -235,6 +242,7 @@ std::optional<PaletteAction> Palette::action_of(Button button) const {
     case Button::Sessions: return PaletteAction{PaletteAction::ShowPage{Page::Sessions}};
     case Button::Appearance: return PaletteAction{PaletteAction::ShowPage{Page::Appearance}};
     case Button::Dictation: return PaletteAction{PaletteAction::ShowPage{Page::Dictation}};
+    case Button::Headless: return PaletteAction{PaletteAction::ShowPage{Page::Headless}};
     case Button::Back: return PaletteAction{Command::Resume};
     case Button::DialogCancel:
     case Button::DialogSubmit: break;

@@ -107,6 +107,8 @@ class Corvel {
     OpenWorker open_worker = corvel::open_worker;
     /// Where dictation turns speech into text.
     SpeechService speech = {};
+    /// How headless servers are asked.
+    HeadlessJobs headless = {};
     /// Where terminals are wanted while none is remembered.
     ServerChoice server = headless::PoolEntry{headless::LocalMux(), {}};
     /// The user goes back to the list of servers. The text says why, where that has to be said.
@@ -130,6 +132,9 @@ class Corvel {
   bool can_use_terminal() const;
   /// Whether a picture or files can be put there: nothing is open over it.
   bool is_uncovered() const { return can_use_terminal() && !shelf_.is_shown(); }
+  /// For the settings of headless servers, which the palette shows.
+  HeadlessView::Start headless_settings(Context& cx) const;
+  void leave_headless(Window& window, Context& cx);
   /// Whether what is typed is kept for a pane that is on its way.
   bool awaits_pane() const { return request_.is_pending(); }
 
@@ -412,6 +417,7 @@ class Corvel {
   void note_painted(bool answers_call, Window& window, Context& cx);
 
   const std::optional<std::string> config_dir_;
+  const HeadlessJobs headless_;
   const vantor::FocusHandle focus_;
   vantor::Subscription activation_;
   vantor::Subscription appearance_;

@@ -23,7 +23,7 @@ void Corvel::open_palette(Window& window, Context& cx) {
   discard_selection();
   items_.forget(shown_);
   close_layers();
-  palette_.open();
+  palette_.open().has_headless = config_dir_.has_value();
   window.focus(focus_);
   PaneSlot* connected = connections_.find_connected();
   if (!connections_.current().connected() && connected) connections_.make_current(*connected);
@@ -75,6 +75,7 @@ void Corvel::act_in_palette(PaletteAction action, Window& window, Context& cx) {
   if (!palette_.is_open() || !composition_.is_empty()) return;
   std::optional<PaletteEffect> effect = palette_.palette()->act(std::move(action));
   if (effect) carry_out(*std::move(effect), window, cx);
+  palette_.follow_page(*this, window, cx);
   cx.notify();
 }
 

@@ -21,6 +21,7 @@ static SourceKind source_of(const Corvel::Start& start) {
 
 Corvel::Corvel(Context& cx, Window& window, Start start)
     : config_dir_(std::move(start.config_dir)),
+      headless_(std::move(start.headless)),
       focus_(cx.app().new_focus_handle()),
       activation_(window.observe_activation(cx.observer(
           [](Corvel& self, Window& window, Context& cx) { self.activation_changed(window, cx); }))),

@@ -37,6 +37,7 @@ AnyElement Corvel::render(Window& window, Context& cx) {
   check_picture();
   check_dictation(window, cx);
   check_drop(cx);
+  if (palette_.take_lost_focus()) window.focus(focus_);
   name_window(window);
   auto& root = div().size_full().relative().overflow_hidden();
   const SheetInsets insets = shelf_.insets(window);

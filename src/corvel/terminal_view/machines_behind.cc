@@ -215,6 +215,10 @@ void MachinesBehind::stay() {
   if (std::exchange(is_visit_, false)) steps_.send({ViewStep::Stay{}});
 }
 
+void MachinesBehind::leave_for(headless::PoolEntry server) const {
+  if (steps_) steps_.send({ViewStep::OpenServer{std::move(server)}});
+}
+
 void MachinesBehind::come_back(std::string notice, Context& cx) {
   fleet_->come_back(std::move(notice));
   show_news(cx);

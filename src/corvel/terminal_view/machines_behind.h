@@ -61,6 +61,8 @@ class MachinesBehind {
   bool go_back(std::string notice);
   /// The user has begun to work here.
   void stay();
+  /// For another server.
+  void leave_for(headless::PoolEntry server) const;
 
   // ---- The view that waits ----
 

@@ -7,6 +7,7 @@
 
 #include "corvel/backend/worker_handle.h"
 #include "headless/records/gateway.h"
+#include "headless/records/pool.h"
 #include "headless/records/source_kind.h"
 
 namespace corvel {
@@ -28,8 +29,13 @@ struct ViewStep {
   /// Nobody comes back to the view that waits.
   struct Stay {};
 
+  /// Terminals of another server, in the place of all that is open.
+  struct OpenServer {
+    headless::PoolEntry server;
+  };
+
   /// A machine takes the place of the view, which waits unless it shows a machine itself.
-  std::variant<MachineVisit, GoBack, Stay> what;
+  std::variant<MachineVisit, GoBack, Stay, OpenServer> what;
 };
 
 }  // namespace corvel

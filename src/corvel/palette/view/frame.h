@@ -41,6 +41,7 @@ struct PaletteFrame {
   std::shared_ptr<Palette> palette;
   PaletteViewMemory memory;
   std::shared_ptr<const VoicePage> voice;
+  std::function<vantor::AnyElement()> headless;
   std::string composition;
   std::function<void(PaletteAction, vantor::Window&, vantor::App&)> on_action;
   Material material;

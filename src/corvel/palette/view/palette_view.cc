@@ -95,9 +95,15 @@ Div& navigation(const FrameRef& frame) {
   const Section sections[] = {
       {Button::Sessions, Page::Sessions, "settings-sessions", "Сессии"},
       {Button::Appearance, Page::Appearance, "session-appearance", "Оформление"},
-      {Button::Dictation, Page::Dictation, "settings-dictation", "Диктовка"}};
+      {Button::Dictation, Page::Dictation, "settings-dictation", "Диктовка"},
+      {Button::Headless, Page::Headless, "settings-headless", "Headless"}};
+  const auto is_offered = [&](Button button) {
+    return frame->palette->offers(button, frame->around);
+  };
+  const bool has_all = is_offered(Button::Dictation) && is_offered(Button::Headless);
+  if (!is_beside && is_offered(Button::Headless)) bar.text_size(12);
   for (const Section& section : sections) {
-    if (!frame->palette->offers(section.button, frame->around)) continue;
+    if (!is_offered(section.button)) continue;
     const bool is_open = frame->palette->page() == section.page;
     Div& label = div()
                      .size_full()
@@ -122,6 +128,7 @@ Div& navigation(const FrameRef& frame) {
       label.px(8);
     } else {
       item.flex_1().min_w(0);
+      if (has_all && section.button == Button::Appearance) item.flex_basis(24);  // the longest
       label.justify_content(vantor::AlignContent::Center);
     }
     bar.child(item);
@@ -134,8 +141,14 @@ vantor::SharedText title_of(Page page) {
     case Page::Sessions: return "Сессии";
     case Page::Appearance: return "Оформление";
     case Page::Dictation: return "Диктовка";
+    case Page::Headless: break;  // says by itself what it is
   }
   return "";
+}
+
+vantor::AnyElement headless_page(const PaletteFrame& frame) {
+  Div& place = div().column().flex_1().w(vantor::part(1)).min_h(0);
+  return frame.headless ? place.child(frame.headless()) : place;
 }
 
 vantor::AnyElement page_of(const FrameRef& frame, Window& window, App& app) {
@@ -143,6 +156,7 @@ vantor::AnyElement page_of(const FrameRef& frame, Window& window, App& app) {
     case Page::Sessions: break;
     case Page::Appearance: return appearance_page(frame, app);
     case Page::Dictation: return dictation_page(frame, app);
+    case Page::Headless: return headless_page(*frame);
   }
   return sessions_page(frame, window);
 }
@@ -178,7 +192,8 @@ Div& content(const FrameRef& frame, Window& window, App& app) {
                     .pt(metrics.is_short ? 2 : 14)
                     .pb(metrics.is_short ? 1 : 10)
                     .gap(metrics.is_short ? 2 : 8);
-  if (!metrics.is_short) column.child(content_header(*frame, window));
+  if (!metrics.is_short && frame->palette->page() != Page::Headless)
+    column.child(content_header(*frame, window));
   return column.child(page_of(frame, window, app));
 }
 
@@ -191,6 +206,7 @@ vantor::AnyElement palette_view(PaletteView view, Window& window, App& app) {
       .palette = std::move(view.palette),
       .memory = std::move(view.memory),
       .voice = std::move(view.voice),
+      .headless = std::move(view.headless),
       .composition = std::move(view.composition),
       .on_action = std::move(view.on_action),
       .material = Material::of_window(window),
@@ -209,6 +225,8 @@ vantor::AnyElement palette_view(PaletteView view, Window& window, App& app) {
     shell.child(form_page(frame));
   } else if (palette.chooses_machine()) {
     shell.child(machines_page(frame));
+  } else if (palette.page() == Page::Headless && metrics.is_short && view.headless_fills) {
+    shell.child(content(frame, window, app));
   } else {
     Div& body = div().flex_1().min_h(0).w(vantor::part(1));
     metrics.navigation > 0 ? body.row() : body.column();

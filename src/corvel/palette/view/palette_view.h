@@ -23,6 +23,10 @@ struct PaletteView {
   PaletteViewMemory memory;
   /// Null where there is no dictation.
   std::shared_ptr<const VoicePage> voice = {};
+  /// The settings of headless servers, a view of their own. Null where there are none.
+  std::function<vantor::AnyElement()> headless = {};
+  /// They need all the room that there is.
+  bool headless_fills = false;
   /// What an input method is composing behind the filter or the name.
   std::string composition;
   /// How far the palette stands from the window's edges.

@@ -1,0 +1,36 @@
+// The settings of headless servers on their page of the palette. The terminal behind them stays
+// connected.
+#include "corvel/terminal_view/corvel.h"
+
+namespace corvel {
+
+static std::vector<ListedServer> list_servers(const Connections& connections) {
+  std::vector<ListedServer> listed;
+  for (const auto& slot : connections.slots().all()) {
+    listed.push_back({.label = slot->label,
+                      .caption = connection_caption(*slot),
+                      .is_pooled = slot->pooled,
+                      .is_active = connections.is_current(*slot)});
+  }
+  return listed;
+}
+
+HeadlessView::Start Corvel::headless_settings(Context& cx) const {
+  HeadlessView::Start start{
+      .config_dir = config_dir_, .jobs = headless_, .listed = list_servers(connections_)};
+  if (const auto* ssh = std::get_if<headless::FarSsh>(&connections_.current().source))
+    start.current_key = ssh_name_key(ssh->route_id);
+  start.connect = [view = cx.weak()](const PairedRoute& route, Window&, vantor::App& app) {
+    (void)view.update(
+        app, [&](Corvel& self, Context&) { self.machines_.leave_for({route.source, {}}); });
+  };
+  return start;
+}
+
+void Corvel::leave_headless(Window& window, Context& cx) {
+  palette_.open_sessions(*this, window, cx);
+  title_ = {};  // the settings had given the window another one
+  cx.notify();
+}
+
+}  // namespace corvel
