@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "corvel/server_jobs/headless_jobs.h"
-#include "corvel/server_jobs/run_admin_request.h"
 #include "corvel/terminal_view/relay.h"
 
 namespace corvel {
@@ -15,10 +14,7 @@ Door::Door(Context& cx, Window& window, Start start)
     : config_dir_(std::move(start.config_dir)),
       profile_(std::move(start.profile)),
       open_file_(std::move(start.open_file)) {
-  auto run = [config_dir = config_dir_.value_or("")](const AdminRequest& request,
-                                                     std::stop_token stop) {
-    return run_admin_request(config_dir, request, std::move(stop));
-  };
+  const HeadlessJobs jobs = headless_jobs(config_dir_.value_or(""), managed_server_work());
   auto connect = [door = cx.weak()](ServerChoice server, Window& window, App& app) {
     (void)door.update(app, [&](Door& self, Context& cx) {
       self.open_terminal({.server = std::move(server)}, window, cx);
@@ -32,12 +28,12 @@ Door::Door(Context& cx, Window& window, Start start)
       if (const auto& waits = self.opened_->parked()) waits->update(cx, tell);
     });
   };
-  list_ = cx.app().create_entity<ServersView>(
-      window, ServersView::Start{.config_dir = config_dir_,
-                                 .jobs = run,
-                                 .headless = headless_jobs(config_dir_.value_or("")),
-                                 .connect = connect,
-                                 .names_changed = names_changed});
+  list_ = cx.app().create_entity<ServersView>(window,
+                                              ServersView::Start{.config_dir = config_dir_,
+                                                                 .jobs = jobs.pages,
+                                                                 .headless = jobs,
+                                                                 .connect = connect,
+                                                                 .names_changed = names_changed});
   if (start.remembered) open_terminal({.remembered = std::move(start.remembered)}, window, cx);
 }
 
