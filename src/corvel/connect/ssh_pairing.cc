@@ -28,14 +28,16 @@ Result<> open_headless_ssh_session(OwnerPairing pairing, std::stop_token cancel)
   FolderWatcher watcher = TRY(start_owner_watch(config_dir, *route, guard));
 
   bool is_paired = false;
-  headless::GatewayAdmission admission{
-      .confirm_owner = std::move(pairing.confirm),
-      .save_key = [&](const std::string& key) -> Result<> {
-        TRY(store_pairing(config_dir, route->entry, route->gateway, key,
-                          [&] { return guard->is_revoked(); }));
-        is_paired = true;
-        return {};
-      }};
+  std::optional<std::string> not_kept;
+  headless::GatewayAdmission admission{.confirm_owner = std::move(pairing.confirm),
+                                       .save_key = [&](const std::string& key) -> Result<> {
+                                         Result<> kept = store_pairing(
+                                             config_dir, route->entry, route->gateway, key,
+                                             [&] { return guard->is_revoked(); });
+                                         is_paired = kept.has_value();
+                                         if (!kept) not_kept = kept.error().text;
+                                         return kept;
+                                       }};
   auto failure = [&]() -> std::optional<headless::GatewayLinkError> {
     auto way = open_ssh_way(client, *route, *called_off);
     if (!way) return std::move(way.error());
@@ -48,7 +50,8 @@ Result<> open_headless_ssh_session(OwnerPairing pairing, std::stop_token cancel)
   }();
   // What counts is the key, even where no brain runs behind the gateway.
   if (is_paired || !failure) return {};
-  return refuse(guard->is_revoked() ? "Операция отменена" : std::move(failure->text));
+  if (guard->is_revoked()) return refuse("Операция отменена");
+  return refuse(not_kept ? *std::move(not_kept) : std::move(failure->text));
 }
 
 }  // namespace corvel

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "corvel/server_jobs/headless_jobs.h"
-#include "corvel/server_jobs/run_admin_request.h"
 #include "corvel/terminal_view/relay.h"
 
 namespace corvel {
@@ -16,11 +15,7 @@ Door::Door(Context& cx, Window& window, Start start)
       profile_(std::move(start.profile)),
       open_file_(std::move(start.open_file)),
       speech_(std::move(start.speech)),
-      headless_(headless_jobs(config_dir_.value_or(""))) {
-  auto run = [config_dir = config_dir_.value_or("")](const AdminRequest& request,
-                                                     std::stop_token stop) {
-    return run_admin_request(config_dir, request, std::move(stop));
-  };
+      headless_(headless_jobs(config_dir_.value_or(""), managed_server_work())) {
   auto connect = [door = cx.weak()](ServerChoice server, Window& window, App& app) {
     (void)door.update(app, [&](Door& self, Context& cx) {
       self.open_terminal({.server = std::move(server)}, window, cx);
@@ -36,7 +31,7 @@ Door::Door(Context& cx, Window& window, Start start)
   };
   list_ = cx.app().create_entity<ServersView>(window,
                                               ServersView::Start{.config_dir = config_dir_,
-                                                                 .jobs = run,
+                                                                 .jobs = headless_.pages,
                                                                  .headless = headless_,
                                                                  .connect = connect,
                                                                  .names_changed = names_changed});

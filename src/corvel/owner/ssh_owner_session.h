@@ -11,21 +11,10 @@
 #include <stop_token>
 #include <string>
 
+#include "corvel/owner/new_pairing.h"
 #include "corvel/provision/run_on_server.h"
-#include "headless/records/ssh_profile.h"
 
 namespace corvel {
-
-struct NewPairing {
-  /// As it is saved.
-  headless::profile::Entry profile;
-  /// The gateway, with a new id for this client.
-  headless::profile::Pair gateway;
-  /// Of the gateway's run that the user has looked at.
-  std::string boot;
-  /// This client may read files, too.
-  bool read = false;
-};
 
 class SshOwnerSession {
  public:

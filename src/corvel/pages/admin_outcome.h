@@ -1,10 +1,12 @@
 // What comes of a request.
 #pragma once
 #include <functional>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <variant>
 
+#include "corvel/owner/new_pairing.h"
 #include "corvel/pages/manage_page.h"
 #include "headless/records/source_kind.h"
 
@@ -13,6 +15,8 @@ namespace corvel {
 /// Terminals of this server are to be opened.
 struct PairedRoute {
   headless::SourceKind source;
+  /// This client isn't paired with the server yet, and is to be paired first.
+  std::optional<NewPairing> pairing = {};
 };
 /// A profile is gone, and so is its row.
 struct Forgotten {};

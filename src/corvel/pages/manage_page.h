@@ -106,7 +106,10 @@ struct ManagePage {
   std::optional<std::string> prompt;
   PageExtras extras;
 
-  /// Work on the server of a profile. Fails where the profile can't be written as text.
+  // These two fail where a path of the step is no text.
+
+  base::Result<> push_step_action(std::string label, const headless::admin::Step& step);
+  /// Work on the server of a profile.
   base::Result<> push_task_action(std::string label, headless::profile::Entry profile,
                                   headless::admin::Job job);
   /// "Обновить состояние", of the server or of its service.

@@ -59,7 +59,15 @@ Result<ManagePage> host_key_check_page(const std::string& config_dir, const Open
   if (target.login == "root") {
     page.lines.push_back(
         "Root только для подготовки отдельного пользователя. Сейчас — диагностика без изменений.");
+    page.prompt = "Новый владелец, например deck";
   }
+  TRY(page.push_step_action(replace ? "Проверить и сохранить профиль" : "Доверять и проверить",
+                            headless::admin::Trust{.alias = alias,
+                                                   .replace = replace,
+                                                   .target = target,
+                                                   .key = std::move(key),
+                                                   .instance = instance,
+                                                   .port = port}));
   return page;
 }
 

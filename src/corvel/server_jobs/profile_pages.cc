@@ -7,6 +7,17 @@
 
 namespace corvel {
 
+ManagePage profile_saved_page(const headless::profile::Entry& profile) {
+  const headless::profile::Address& route = profile.route;
+  ManagePage page("Профиль SSH сохранён",
+                  {format_ssh_destination(route),
+                   fmt::format("UID {} · SSH {}", route.uid, route.key.fingerprint),
+                   "Проверка выпуска, установка и доставка — отдельные действия."});
+  page.actions.push_back(
+      {"Получить состояние службы и обновлений", {AdminRequest::ServicePage{route.id}}});
+  return page;
+}
+
 ManagePage profile_details_page(const headless::profile::Entry& profile) {
   const headless::profile::Address& route = profile.route;
   ManagePage page("Параметры подключения",

@@ -1,19 +1,19 @@
 // Carries out what a page asks for:
 //
-//   AdminJobs jobs = [config_dir](const AdminRequest& request, std::stop_token stop) {
-//     return run_admin_request(config_dir, request, std::move(stop));
-//   };
+//   AdminOutcome outcome = run_admin_request(config_dir, work, request, stop);
 //
-// It waits for servers and files, so call it in the background.
+// It waits for servers and files, so call it in the background. headless_jobs.h has it as a
+// function for whoever shows pages.
 #pragma once
 #include <stop_token>
 #include <string>
 
 #include "corvel/pages/admin_outcome.h"
+#include "corvel/server_jobs/server_work.h"
 
 namespace corvel {
 
-AdminOutcome run_admin_request(const std::string& config_dir, const AdminRequest& request,
-                               std::stop_token stop);
+AdminOutcome run_admin_request(const std::string& config_dir, const ServerWork& work,
+                               const AdminRequest& request, const std::stop_token& stop);
 
 }  // namespace corvel

@@ -31,7 +31,9 @@ class AdminRequests : public testing::Test {
         write_ssh_profiles_file(lock_server_list(config_).value(), {.entries = {profile_}}));
   }
 
-  AdminOutcome run(Request request) { return run_admin_request(config_, request, {}); }
+  AdminOutcome run(Request request) {
+    return run_admin_request(config_, ServerWork(), request, {});
+  }
   /// The page's lines, or the error.
   std::string text(const AdminOutcome& outcome) {
     if (auto* failed = std::get_if<Failed>(&outcome)) return failed->text;
@@ -49,9 +51,7 @@ class AdminRequests : public testing::Test {
 
 constexpr const char* changed = "Профиль SSH изменён или недоступен. Откройте список заново.";
 
-TEST_F(AdminRequests, TerminalsComeFromPairedServersOnly) {
-  EXPECT_EQ(text(run({Request::OpenSessions{profile_.route.id}})),
-            "Профиль SSH ещё не сопряжён для терминала.");
+TEST_F(AdminRequests, APairedServerOpensAtOnce) {
   profile_.pair = {std::string(32, 'b'), *platform::SocketAddress::parse("127.0.0.1:7000"),
                    std::string(64, 'f')};
   save();
@@ -59,6 +59,7 @@ TEST_F(AdminRequests, TerminalsComeFromPairedServersOnly) {
   ASSERT_TRUE(std::holds_alternative<PairedRoute>(outcome)) << text(outcome);
   EXPECT_EQ(std::get<PairedRoute>(outcome).source,
             headless::SourceKind(headless::FarSsh{profile_.route.id}));
+  EXPECT_FALSE(std::get<PairedRoute>(outcome).pairing);
 }
 
 TEST_F(AdminRequests, AProfileShowsHowItsServerIsReached) {
@@ -96,7 +97,8 @@ TEST_F(AdminRequests, WhatNobodyHereCanDoIsRefused) {
   EXPECT_EQ(text(run({Request::CheckEntry{" "}})), "Введите SSH-адрес или имя профиля");
   std::stop_source stop;
   stop.request_stop();
-  EXPECT_EQ(text(run_admin_request(config_, {Request::CheckEntry{"me@host"}}, stop.get_token())),
+  EXPECT_EQ(text(run_admin_request(config_, ServerWork(), {Request::CheckEntry{"me@host"}},
+                                   stop.get_token())),
             "Операция отменена");
 }
 

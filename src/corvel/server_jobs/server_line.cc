@@ -1,26 +1,13 @@
 #include "corvel/server_jobs/server_line.h"
 
-#include <vector>
-
-#include "base/byte_set.h"
 #include "base/decimal.h"
+#include "corvel/server_jobs/words.h"
 #include "headless/mux/local_mux.h"
 
 namespace corvel {
 
-static std::vector<std::string_view> words(std::string_view line) {
-  constexpr base::ByteSet blanks(" \t\n\f\r");
-  std::vector<std::string_view> words;
-  while (!line.empty()) {
-    std::string_view word = line.substr(0, blanks.find_in(line));
-    line.remove_prefix(std::min(word.size() + 1, line.size()));
-    if (!word.empty()) words.push_back(word);
-  }
-  return words;
-}
-
 base::Result<ServerLine> parse_server_line(std::string_view text) {
-  const std::vector<std::string_view> words = corvel::words(text);
+  const std::vector<std::string_view> words = split_words(text);
   ServerLine line;
   if (words.size() > 0) line.entry = words[0];
   if (words.size() > 1) line.instance = words[1];

@@ -25,8 +25,8 @@ struct HeadlessJobs {
   std::function<base::Result<profile::Entry>(const profile::Entry&)> unpair = refuse;
   /// Carries out what pages ask for beside the settings.
   AdminJobs pages;
-  /// Pairs this client and leaves it at that. Without it, a terminal is opened there.
-  std::function<base::Result<>(const PairedRoute&, std::stop_token stop)> pair = {};
+  /// Pairs this client with a server.
+  std::function<base::Result<>(const NewPairing&, std::stop_token stop)> pair = refuse;
 };
 
 }  // namespace corvel

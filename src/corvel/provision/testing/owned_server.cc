@@ -16,10 +16,10 @@ using base::Result;
 
 static constexpr uint32_t deck = 1000;
 
-/// It was built beside this program.
-static std::string gateway_program() {
+/// They were built beside this one.
+static std::string other_program(std::string_view name) {
   std::string program = platform::program_path().value();
-  return platform::join_path(*platform::parent_path(program), "ondrel-gateway");
+  return platform::join_path(*platform::parent_path(program), name);
 }
 
 Result<OwnedServer> OwnedServer::start(const std::string& gateway_options) {
@@ -27,7 +27,9 @@ Result<OwnedServer> OwnedServer::start(const std::string& gateway_options) {
     return base::fail(base::ErrorKind::AccessDenied,
                       "only root can make folders that the programs on a server trust");
   }
-  OwnedServer server(TRY(SshServer::start({gateway_program()})), TRY(locate_openssh_client()));
+  OwnedServer server(
+      TRY(SshServer::start({other_program("ondrel-gateway"), other_program("brain")})),
+      TRY(locate_openssh_client()));
   server.start_gateway(gateway_options);
   return server;
 }
@@ -58,6 +60,10 @@ void OwnedServer::start_gateway(const std::string& gateway_options) {
   }
   size_t port = greeting.find(':') + 1;
   port_ = base::decimal<uint16_t>(greeting.substr(port, greeting.find(',') - port)).value();
+}
+
+void OwnedServer::start_brain() {
+  run(".local/bin/brain --instance main --background");
 }
 
 void OwnedServer::signal_gateway(std::string_view signal) {

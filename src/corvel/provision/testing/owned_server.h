@@ -26,6 +26,8 @@ class OwnedServer {
 
   /// Again on the same port, with its certificate and devices.
   void start_gateway(const std::string& gateway_options = "");
+  /// Terminals can be opened from then on.
+  void start_brain();
   /// "KILL", "STOP", "CONT". Returns when it has been sent.
   void signal_gateway(std::string_view signal);
   /// What the command writes there.

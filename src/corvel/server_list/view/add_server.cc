@@ -94,8 +94,10 @@ void ServersView::run(AdminRequest request, Window& window, Context& cx) {
 
 void ServersView::take_outcome(AdminOutcome outcome, Window& window, Context& cx) {
   seen_.renew(window);
-  if (auto* route = std::get_if<PairedRoute>(&outcome))
-    return connect(std::move(route->source), window, cx);
+  if (auto* route = std::get_if<PairedRoute>(&outcome)) {
+    if (!route->pairing) return connect(route->source, window, cx);
+    return pair(*std::move(route->pairing), std::move(route->source), window, cx);
+  }
   if (std::holds_alternative<Forgotten>(outcome)) return refresh_lists(window, cx);
   open({DoorView::Page()}, {}, window, cx);
   if (auto* page = std::get_if<ManagePage>(&outcome)) {
@@ -104,6 +106,19 @@ void ServersView::take_outcome(AdminOutcome outcome, Window& window, Context& cx
     page_.show(OpenPage::Message{std::get<Failed>(std::move(outcome)).text});
   }
   place_focus(window);
+}
+
+void ServersView::pair(NewPairing pairing, SourceKind source, Window& window, Context& cx) {
+  open({DoorView::Page()}, {}, window, cx);
+  auto pair = [jobs = start_.headless, pairing = std::move(pairing)](std::stop_token stop) {
+    return jobs.pair(pairing, std::move(stop));
+  };
+  run_on_page(page_, "Подключаем эту Corvel…", std::move(pair), window, cx,
+              [source = std::move(source)](ServersView& self, base::Result<> paired, Window& window,
+                                           Context& cx) {
+                if (paired) return self.connect(source, window, cx);
+                self.take_outcome(Failed{std::move(paired.error().text)}, window, cx);
+              });
 }
 
 /// A search leads back to the form with what was searched for, and the form to the other ways.

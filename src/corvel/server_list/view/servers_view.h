@@ -102,6 +102,8 @@ class ServersView {
                    Context& cx);
   void run(AdminRequest request, Window& window, Context& cx);
   void take_outcome(AdminOutcome outcome, Window& window, Context& cx);
+  /// Then opens a terminal there.
+  void pair(NewPairing pairing, SourceKind source, Window& window, Context& cx);
   void leave_page(Window& window, Context& cx);
 
   // ---- What is seen ----

@@ -29,7 +29,10 @@ class ServersWindow : public testing::Test {
     auto connect = [this](ServerChoice choice, vantor::Window&, vantor::App&) {
       connected_ = std::move(choice);
     };
-    shown_.emplace(ServersView::Start{.config_dir = config_, .jobs = jobs, .connect = connect});
+    HeadlessJobs headless;
+    headless.pair = [this](const NewPairing&, const std::stop_token&) { return pairing_; };
+    shown_.emplace(ServersView::Start{
+        .config_dir = config_, .jobs = jobs, .headless = headless, .connect = connect});
     shown_->app->update([&](vantor::App& app) { install_appearance_and_keys(app, config_); });
     shown_->system->resize({940, 600});
     seen();
@@ -69,6 +72,7 @@ class ServersWindow : public testing::Test {
 
   std::optional<AdminRequest> asked_;
   AdminOutcome answer_ = Failed{"нет"};
+  base::Result<> pairing_;
   std::optional<ServerChoice> connected_;
 };
 
@@ -227,6 +231,30 @@ TEST_F(ServersWindow, AServerOverSshIsSearchedForAndLeftAgain) {
   EXPECT_THAT(seen(), AllOf(HasSubstr("Ошибка запроса"), HasSubstr("сервер не отвечает")));
   press({"escape"});
   EXPECT_THAT(seen(), HasSubstr("Серверы"));
+}
+
+TEST_F(ServersWindow, OnlyASearchGivesItsTitleAwayForRoom) {
+  open();
+  ManagePage page("Параметры подключения");
+  page.actions = {{"Сменить профиль SSH", {AdminRequest::ChangeProfile()}}};
+  answer_ = page;
+  press({"tab", "enter", "up", "up", "enter", "x", "enter"});
+  EXPECT_THAT(seen(), AllOf(HasSubstr("Сервер SSH"), HasSubstr("Сменить профиль SSH")));
+}
+
+TEST_F(ServersWindow, ANewServerOpensOnceItIsPaired) {
+  open();
+  const headless::SourceKind server = headless::FarSsh{"route"};
+  answer_ = PairedRoute{server, NewPairing()};
+  pairing_ = base::fail(base::ErrorKind::Other, "владелец не ответил");
+  press({"tab", "enter", "up", "up", "enter", "x", "enter"});
+  EXPECT_THAT(seen(), HasSubstr("владелец не ответил"));
+  EXPECT_FALSE(connected_);
+
+  pairing_ = {};
+  press({"escape", "tab", "enter", "up", "up", "enter", "x", "enter"});
+  ASSERT_TRUE(connected_);
+  EXPECT_EQ(std::get<PoolEntry>(*connected_).source, server);
 }
 
 TEST_F(ServersWindow, TheSettingsOfOwnServersLeadBackToTheList) {

@@ -195,16 +195,20 @@ void HeadlessView::take_outcome(AdminOutcome outcome, Window& window, Context& c
 }
 
 void HeadlessView::connect(PairedRoute route, Window& window, Context& cx) {
-  if (!start_.jobs.pair) return start_.connect(std::move(route), window, cx);
-  auto pair = [jobs = start_.jobs, route = std::move(route)](std::stop_token stop) {
-    return jobs.pair(route, std::move(stop));
+  if (!route.pairing) return start_.connect(std::move(route), window, cx);
+  auto pair = [jobs = start_.jobs, pairing = *std::move(route.pairing)](std::stop_token stop) {
+    return jobs.pair(pairing, std::move(stop));
   };
-  run_on_page(page_, owner_step, std::move(pair), window, cx,
-              [](HeadlessView& self, Result<> paired, Window& window, Context& cx) {
-                self.seen_.renew(window);
-                paired ? self.show_servers(window, cx)
-                       : self.tell(std::move(paired.error().text), window, cx);
-              });
+  auto take = [source = std::move(route.source)](HeadlessView& self, Result<> paired,
+                                                 Window& window, Context& cx) {
+    self.seen_.renew(window);
+    if (!paired) return self.tell(std::move(paired.error().text), window, cx);
+    // A terminal that is open stays in front.
+    self.start_.is_docked ? self.show_servers(window, cx)
+                          : self.start_.connect({source}, window, cx);
+  };
+  run_on_page(page_, owner_step, std::move(pair), window, cx, std::move(take));
+  place_focus(window);
 }
 
 // ---- The settings of one server ----

@@ -44,12 +44,16 @@ class HeadlessSettings : public testing::Test {
       profile.pair.reset();
       return base::Result<headless::profile::Entry>(std::move(profile));
     };
-    jobs.pages = [](const AdminRequest&, const std::stop_token&) -> AdminOutcome {
-      return ManagePage("Служба Headless");
+    jobs.pages = [this](const AdminRequest&, const std::stop_token&) { return page_; };
+    jobs.pair = [this](const NewPairing&, const std::stop_token&) {
+      ++paired_;
+      return base::Result<>();
     };
     return {.config_dir = folder_ / "config",
             .jobs = std::move(jobs),
             .sheet = [](const vantor::Window& window) { return sheet_context(Shelf(), window); },
+            .is_docked = is_docked_,
+            .connect = [this](const PairedRoute&, vantor::Window&, vantor::App&) { ++connected_; },
             .leave = [this](vantor::Window&, vantor::App&) { has_left_ = true; }};
   }
   void show() {
@@ -95,8 +99,12 @@ class HeadlessSettings : public testing::Test {
   testing::TempFolder folder_;
   OpenedOwner server_ = sample_server();
   owner::OutcomeV3 result_ = owner::Done();
+  AdminOutcome page_ = ManagePage("Служба Headless");
   std::string failure_;
+  bool is_docked_ = false;
   int opened_ = 0;
+  int paired_ = 0;
+  int connected_ = 0;
   std::vector<owner::OwnerRequest> asked_;
   std::optional<OwnerSession> session_;
   bool has_left_ = false;
@@ -177,6 +185,27 @@ TEST_F(HeadlessSettings, AllThatIsTypedIsFollowed) {
   choose("Ввести новый ключ API");
   press("s e c");
   EXPECT_THAT(seen(), AllOf(HasSubstr("•••"), Not(HasSubstr("sec"))));
+}
+
+TEST_F(HeadlessSettings, BesideATerminalANewPairingOpensNoOther) {
+  const PairedRoute paired{headless::FarSsh{"profile"}};
+  PairedRoute unpaired = paired;
+  unpaired.pairing = NewPairing();
+  auto take = [&](bool is_docked, const PairedRoute& route) {
+    is_docked_ = is_docked;
+    page_ = route;
+    open();
+    choose("Служба");
+  };
+  take(true, unpaired);
+  EXPECT_THAT(seen(), HasSubstr("Управление сервером"));
+  EXPECT_EQ(connected_, 0);
+  take(false, unpaired);
+  EXPECT_EQ(connected_, 1);
+  EXPECT_EQ(paired_, 2);
+  take(true, paired);
+  EXPECT_EQ(connected_, 2);
+  EXPECT_EQ(paired_, 2);
 }
 
 TEST_F(HeadlessSettings, WhoRevokesThisClientLosesItsPair) {
