@@ -42,6 +42,8 @@ struct PlaybackStatus {
   float speed = 1;
   bool looping = false;
   PlayState state = PlayState::Playing;
+  /// How many commands it has followed.
+  uint64_t commands = 0;
 
   bool is_film() const { return interval.has_value(); }
 };

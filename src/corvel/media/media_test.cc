@@ -289,13 +289,13 @@ class Watcher {
   std::vector<uint8_t> last_frame;
 };
 
-/// A second with ten frames and a tone.
-std::string small_film() {
+/// A second with ten frames, and a tone.
+std::string small_film(std::string_view sound_length = "1") {
   testing::TempFolder folder;
-  const std::string command =
-      "ffmpeg -nostdin -v error -f lavfi -i testsrc=size=128x72:rate=10 -f lavfi -i "
-      "sine=frequency=440 -t 1 -c:v mpeg4 -c:a aac " +
-      folder / "film.mp4";
+  const std::string command = fmt::format(
+      "ffmpeg -nostdin -v error -f lavfi -i testsrc=size=128x72:rate=10:duration=1 -f lavfi -i "
+      "sine=frequency=440:duration={} -c:v mpeg4 -c:a aac {}",
+      sound_length, folder / "film.mp4");
   EXPECT_EQ(std::system(command.c_str()), 0);
   return testing::read_file(folder / "film.mp4");
 }
@@ -324,6 +324,17 @@ TEST(MediaPlayer, PlaysAFilmWithItsSound) {
   watcher.player.send({Kind::Seek, 0, 0});
   EXPECT_EQ(watcher.next(), "frame 64x36");
   EXPECT_EQ(watcher.last_frame, first);
+}
+
+TEST(MediaPlayer, FindsTheEndOfAFilmWhoseSoundLastsLonger) {
+  for (auto [length, end] : {std::pair{"1.3", 6u}, {"3", 0u}}) {
+    Watcher watcher(small_film(length));
+    watcher.player.send({Kind::Pause});
+    watcher.await_status([](auto& status) { return status.state == PlayState::Paused; });
+    watcher.player.send({Kind::Seek, 0, 1});
+    watcher.await_status(
+        [&](auto& status) { return status.current == end && status.commands == 2; });
+  }
 }
 
 TEST(MediaPlayer, WithoutASoundDeviceTheFilmIsSilent) {

@@ -159,6 +159,7 @@ Result<PlaybackStep> Playback::wait_for_command(bool at_end) {
       if (command.error() == ChannelStatus::TimedOut) return PlaybackStep();
       return viewer_closed();
     }
+    ++state_.commands;
     const PlaybackState before = state_;
     const std::optional<PlaybackStep> step = apply_command(state_, *command, at_end);
     keep_due(before);

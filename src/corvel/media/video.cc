@@ -89,6 +89,7 @@ class VideoLoop {
       frame.sizes.push_back(*std::move(picture));
       TRY(playback_.show(std::move(frame)));
       shown_ = index;
+      has_tried_end_ = false;
       const PlaybackStep step = TRY(playback_.pace_frame(index, probe_.interval));
       ++index;
       if (step.kind == PlaybackStep::Kind::NextFrame || step == go_to(index)) continue;
@@ -96,9 +97,17 @@ class VideoLoop {
     }
     TRY(decoder.wait());
     if (index == 0) return base::fail(ErrorKind::InvalidData, no_frames);
-    // The film is shorter than it says: back to what was seen before.
-    if (index == start) return shown_ == start ? 0 : shown_;
+    if (index == start) return before_nothing(start);
     return target_of(TRY(playback_.finish_stream(index)));
+  }
+
+  /// The film is shorter than it says, and has nothing from `start` on. Often only its sound lasts
+  /// a little longer, and the end is near; otherwise back to what was seen before.
+  uint64_t before_nothing(uint64_t start) {
+    playback_.set_total(start);
+    const auto little = static_cast<uint64_t>(std::chrono::milliseconds(500) / probe_.interval) + 1;
+    if (start > shown_ + little && !std::exchange(has_tried_end_, true)) return start - little;
+    return shown_ == start ? 0 : shown_;
   }
 
   static PlaybackStep go_to(uint64_t frame) {
@@ -118,6 +127,7 @@ class VideoLoop {
   const FrameSize size_;
   Playback playback_;
   uint64_t shown_ = 0;
+  bool has_tried_end_ = false;
 };
 
 }  // namespace

@@ -66,6 +66,7 @@ bool Reader::finish(const DocumentChange& change, std::shared_ptr<const Document
     scroll_to_target();
   } else if (target_ && (view.has_target_centred || is_on_its_way)) {
     scroll_to_target();
+    scroll_->to_middle = view.has_target_centred;
   } else {
     scroll_ = {.row = document_->row_at(top), .to_top = true};
   }

@@ -41,8 +41,9 @@ struct SearchJob {
 /// A place to bring into sight.
 struct ScrollTo {
   size_t row = 0;
-  /// To the top; else to the middle, unless it can be seen where it is.
+  /// To the top or the middle; else to the middle, unless it can be seen where it is.
   bool to_top = false;
+  bool to_middle = false;
   /// Of the character, where it is a place within the row.
   std::optional<size_t> offset;
 };

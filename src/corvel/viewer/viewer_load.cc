@@ -132,6 +132,7 @@ void Viewer::finish_load(LoadedDocument loaded, Window& window, Context& cx) {
   state_ = Reading();
   notice_.clear();
   reader_.open(*std::move(loaded));
+  close_media();  // it has the bytes of before
   if (!saved_ || saved_->mode != ViewMode::Hex) show_media(window, cx);
   if (std::optional<HistoryEntry> saved = std::exchange(saved_, std::nullopt)) {
     reader_.take_scroll();
@@ -157,7 +158,11 @@ DocumentLayout Viewer::wanted_layout(ViewMode mode) const {
 }
 
 void Viewer::keep_layout(const Window& window, Context& cx) {
-  viewport_ = window.viewport_size();
+  const vantor::Size before = std::exchange(viewport_, window.viewport_size());
+  // The line that was asked for stays in the middle, unless somebody has moved on.
+  const std::optional<Reader::Target>& target = reader_.target();
+  if (is_reading() && viewport_ != before && target && surface_.is_centred(target->row))
+    surface_.scroll_to({.row = target->row, .to_middle = true});
   if (is_reading() && reader_.layout() != wanted_layout(*reader_.mode()))
     change_document(*reader_.mode(), cx);
 }

@@ -39,6 +39,8 @@ static auto call(void (Viewer::*operation)(const Event&, vantor::Window&, Viewer
 // ---- The window ----
 
 AnyElement Viewer::render(Window& window, Context& cx) {
+  // What took the text away took the field with it, and the keyboard must not stay there.
+  if (field_ != Field::None && !is_reading()) close_field(window);
   keep_layout(window, cx);
   const Look look{.material = Material::of_window(window),
                   .window = window.viewport_size(),
@@ -137,11 +139,11 @@ AnyElement Viewer::render_toolbar(const Look& look, Context& cx) {
                  .px(5)
                  .gap(2)
                  .bg(look.material.surface())
-                 .border_b(1)
-                 .border_color(look.material.divider())
                  .text_size(12)
                  .line_height(16)
                  .overflow_hidden();
+  // Below a picture, the row under it has the line.
+  if (!is_watching()) bar.border_b(1).border_color(look.material.divider());
   if (field_ == Field::None || !is_reading()) {
     render_navigation(bar, look, cx);
   } else {

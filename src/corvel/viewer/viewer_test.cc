@@ -120,6 +120,26 @@ TEST_F(ViewerTest, AFileHasOneWindow) {
   await("short");
 }
 
+TEST_F(ViewerTest, TheLineThatWasAskedForStaysInTheMiddle) {
+  open("main.cc", 150);
+  await("row150");
+  // The text lies between the toolbar and the row below it.
+  auto resize = [&](float height) {
+    window->resize({740, height});
+    seen();
+    EXPECT_NEAR(place_of("row150").y, 46 + (height - 90) / 2, 12) << height;
+  };
+  resize(420);
+  resize(600);
+  press("alt-z");
+  platform->fake_dispatcher->run();
+  resize(400);
+  press("down");
+  const float before = place_of("row150").y;
+  window->resize({740, 600});
+  EXPECT_EQ(place_of("row150").y, before) << "somebody has read on";
+}
+
 TEST_F(ViewerTest, AProblemIsToldAndTheFileCanBeOpenedAgain) {
   open("gone.txt");
   await("This file was not found on the originating host.");
@@ -376,8 +396,21 @@ TEST_F(ViewerTest, APictureIsSeenAndSoAreItsBytes) {
   press("ctrl-2");
   await("47 49 46 38");
   EXPECT_THAT(seen(), AllOf(HasSubstr("Медиа"), Not(HasSubstr("image "))));
+  // A field has no place beside a picture, and takes no key from it.
+  press("ctrl-f");
+  type("47");
   press("ctrl-1");
   await("image ");
+  press("1");
+  EXPECT_THAT(seen(), HasSubstr("100%"));
+  // What is read again is seen.
+  press("ctrl-2");
+  await("47 49 46 38 39 61 01");
+  files.files["/w/dot.gif"][6] = 2;
+  press("ctrl-r");
+  await("47 49 46 38 39 61 02");
+  press("ctrl-1");
+  await("976x488");
 
   // One that is broken has bytes, too.
   files.files["/w/dot.png"] = "\x89PNG\r\n\x1A\n and no more"s;

@@ -13,6 +13,7 @@
 namespace platform {
 namespace {
 
+using namespace std::string_literals;
 using namespace std::string_view_literals;
 using Color = std::array<int, 4>;
 using Quarters = std::array<Color, 4>;  // above, then below
@@ -59,6 +60,28 @@ TEST(Image, DecodesEachFormat) {
     SCOPED_TRACE(s.file);
     expect_quarters(decode_image(sample(s.file), s.codec), {red, green, blue, s.last_quarter});
   }
+}
+
+TEST(Image, APhotoIsSeenAsTheCameraWasHeld) {
+  const Quarters seen[] = {{red, green, blue, white}, {green, red, white, blue},
+                           {white, blue, green, red}, {blue, white, red, green},
+                           {red, blue, green, white}, {blue, red, white, green},
+                           {white, green, blue, red}, {green, white, red, blue}};
+  for (uint8_t held = 1; held <= 8; ++held) {
+    SCOPED_TRACE(int{held});
+    std::string notes =
+        "\xFF\xE1\0\x22"
+        "Exif\0\0MM\0*\0\0\0\x08\0\1\1\x12\0\3\0\0\0\1\0\1\0\0\0\0\0\0"s;
+    notes[29] = static_cast<char>(held);
+    std::vector<uint8_t> file = sample("quarters.jpg");
+    file.insert(file.begin() + 2, notes.begin(), notes.end());
+    expect_quarters(decode_image(file, ImageCodec::Jpeg), seen[held - 1]);
+  }
+  // Notes without even a length.
+  std::vector<uint8_t> file = sample("quarters.jpg");
+  const uint8_t notes[] = {0xFF, 0xE1, 0, 0};
+  file.insert(file.begin() + 2, std::begin(notes), std::end(notes));
+  expect_quarters(decode_image(file, ImageCodec::Jpeg), seen[0]);
 }
 
 TEST(Image, IsRecognizedByItsFirstBytes) {

@@ -2,8 +2,10 @@
 
 #include <memory>
 #include <type_traits>
+#include <utility>
 
 #include "platform/image/codecs.h"
+#include "platform/image/upright.h"
 
 namespace platform {
 namespace {
@@ -44,7 +46,7 @@ base::Result<Pixels> decode_jpeg(FileBytes file, const ImageLimits& limits) {
     return failure();
   }
   if (is_cmyk) cmyk_to_rgba(pixels.rgba);
-  return pixels;
+  return make_upright(std::move(pixels), held_orientation(file));
 }
 
 }  // namespace platform

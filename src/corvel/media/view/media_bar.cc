@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
+#include <utility>
 
 #include "corvel/media/view/media_view.h"
 #include "vantor/elements/canvas.h"
@@ -55,9 +57,13 @@ void MediaView::drag_seek(vantor::Point place) {
 }
 
 void MediaView::end_seek() {
-  if (pointer_->seek && pointer_->seek->fraction != pointer_->seek->sent)
-    command({PlaybackCommand::Kind::Seek, 0, pointer_->seek->fraction});
-  pointer_->seek.reset();
+  const std::optional<Seek> seek = std::exchange(pointer_->seek, std::nullopt);
+  if (!seek) return;
+  if (seek->fraction != seek->sent) command({PlaybackCommand::Kind::Seek, 0, seek->fraction});
+  // The track shows it at once.
+  if (!status_ || !status_->total) return;
+  const auto last = static_cast<float>(std::max<uint64_t>(*status_->total, 1) - 1);
+  status_->current = static_cast<uint64_t>(std::round(last * seek->fraction));
 }
 
 vantor::AnyElement MediaView::render_track(const BarLook& look, const Owner& owner) {

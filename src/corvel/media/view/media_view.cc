@@ -27,6 +27,11 @@ std::optional<std::string> MediaView::take(MediaEvent event) {
   if (auto* info = std::get_if<MediaInfo>(&event)) {
     info_ = std::move(info->text);
   } else if (auto* status = std::get_if<PlaybackStatus>(&event)) {
+    // One from before the last command doesn't know what that has changed.
+    if (status_ && status->commands < sent_commands_) {
+      status->state = status_->state;
+      status->current = status_->current;
+    }
     status_ = *status;
   } else if (auto* frame = std::get_if<MediaFrame>(&event)) {
     std::vector<vantor::AtlasPicture> sizes;
@@ -71,6 +76,12 @@ bool MediaView::press_key(std::string_view name, const vantor::Modifiers& held, 
   if (is_repeated && std::ranges::count(switches, key) > 0) return true;
   if (status_ && press_playback_key(key)) return true;
   return is_film() ? press_sound_key(key) : press_view_key(key);
+}
+
+bool MediaView::command(PlaybackCommand command) {
+  const bool is_sent = player_ && player_->send(command);
+  if (is_sent) ++sent_commands_;
+  return is_sent;
 }
 
 bool MediaView::toggle_play() {

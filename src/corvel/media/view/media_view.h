@@ -69,7 +69,7 @@ class MediaView {
 
   bool is_film() const { return status_ && status_->is_film(); }
   bool has_audio() const { return player_ && player_->control->has_audio; }
-  bool command(PlaybackCommand command) const { return player_ && player_->send(command); }
+  bool command(PlaybackCommand command);
   bool toggle_play();
   bool press_playback_key(std::string_view key);
   bool press_view_key(std::string_view key);
@@ -94,6 +94,7 @@ class MediaView {
   std::optional<MediaPlayer> player_;
   std::string info_;
   std::optional<PlaybackStatus> status_;
+  uint64_t sent_commands_ = 0;
   std::shared_ptr<const vantor::RenderImage> picture_;
   float window_scale_ = 1;
 

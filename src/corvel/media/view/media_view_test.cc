@@ -155,6 +155,12 @@ TEST_F(MediaViewTest, ButtonsSayHowItIs) {
   for (int i = 0; i < 4; ++i) press("up");
   EXPECT_THAT(seen(), HasSubstr(" 100%\n"));
 
+  // What was told before the player heard of it changes nothing.
+  shown->update([](Page& page, auto&) { page.media.take(film(25 * 66)); });
+  EXPECT_THAT(seen(), HasSubstr(" Пуск\n"));
+  press("space");
+  EXPECT_THAT(seen(), HasSubstr(" Пауза\n"));
+
   show(PlaybackStatus{.total = 12, .current = 2});
   EXPECT_THAT(seen(),
               AllOf(HasSubstr(" Кадр 3 / 12"), HasSubstr(" Вписать\n"), Not(HasSubstr("Звук"))));
@@ -204,6 +210,8 @@ TEST_F(MediaViewTest, TheTrackSeeksOnThePressAndWhereItIsLetGo) {
   const size_t line = scene.rfind("text ", scene.find("0:00 / 2:00"));
   ASSERT_EQ(std::sscanf(scene.c_str() + line, "text %f,%f", &end.x, &end.y), 2) << scene;
   const Point right{end.x - 14, 384};
+  shown->click(right);
+  EXPECT_THAT(seen(), HasSubstr(" 1:59 / 2:00")) << "it needn't wait for the player";
   shown->press(right);
   await([](auto& status) { return status.current == 1; });
   shown->move(right - Point{2000, 50}, vantor::MouseButton::Left);

@@ -151,6 +151,8 @@ void ReaderSurface::scroll_to(const ScrollTo& place) {
   vantor::UniformListScrollHandle& scroll = state_->scroll;
   if (place.to_top) {
     scroll.scroll_to_item(place.row, vantor::ScrollStrategy::Top);
+  } else if (place.to_middle) {
+    scroll.scroll_to_item(place.row, vantor::ScrollStrategy::Center);
   } else {
     scroll.reveal_item(place.row, vantor::ScrollStrategy::Center);
   }
