@@ -101,7 +101,10 @@ LinkResult<FarLink> open_fleet_place(const std::shared_ptr<const FarTarget>& par
              : open_gateway_place(std::move(way.road), access, place, &cancel, std::move(more));
   if (!link) return std::unexpected(way.explain(std::move(link.error())));
   FarLink opened = as_far_link(*std::move(link));
-  if (way.tunnel) opened.road = std::make_shared<SshTunnel>(*std::move(way.tunnel));
+  if (way.tunnel) {
+    way.tunnel->drop_files();
+    opened.road = std::make_shared<SshTunnel>(*std::move(way.tunnel));
+  }
   return opened;
 }
 

@@ -397,6 +397,7 @@ struct SshServers : FarServers {
     auto started = SshServer::start();
     if (!started) GTEST_SKIP() << started.error().text;
     ssh.emplace(*std::move(started));
+    ::setenv("TMPDIR", temporary.path().c_str(), 1);
     route.entry.route = {.id = std::string(32, 'a'),
                          .uid = 1000,
                          .target = ssh->target,
@@ -406,6 +407,7 @@ struct SshServers : FarServers {
     route.gateway = {std::string(32, 'b'), gateway->address(), gateway->fingerprint()};
     save_profile();
   }
+  void TearDown() override { ::unsetenv("TMPDIR"); }
   void save_profile() {
     auto lock = lock_server_list(config).value();
     ASSERT_TRUE(write_ssh_profiles_file(lock, {.entries = {route.entry}}));
@@ -420,6 +422,7 @@ struct SshServers : FarServers {
     return open_headless_ssh_session({{route, config}, invitation.token, confirm}, {});
   }
 
+  testing::TempFolder temporary;
   std::optional<SshServer> ssh;
   SshRoute route;
 };
@@ -436,6 +439,7 @@ TEST_F(SshServers, AreOpenedLikeAnyOtherOnceTheOwnerHasPairedThem) {
   ASSERT_TRUE(person.await_terminal()) << person.ended;
   std::string label = fmt::format("deck@127.0.0.1:{} · one:{}", ssh->target.port, port);
   EXPECT_EQ(person.statuses.front(), "Подключение к " + label + "…");
+  EXPECT_TRUE(std::filesystem::is_empty(temporary.path())) << "the client may end at any time";
   expect_picture_arrives(person);
   kill_ssh();
   while (person.statuses.size() < 2 && person.look()) {

@@ -47,7 +47,7 @@ struct SshTunnel::State {
   State(SshCommand command, platform::Child child, Socket socket)
       : folder(std::move(command.folder)), child(std::move(child)), socket(std::move(socket)) {}
 
-  const platform::TemporaryFolder folder;
+  std::optional<platform::TemporaryFolder> folder;
   platform::Child child;
   std::optional<Socket> socket;
   SshDiagnosis diagnosis;  // the reader's, until that has finished
@@ -88,6 +88,10 @@ Result<SshTunnel> open_ssh_gateway_tunnel(const OpenSshClient& client, const Ssh
 
 Socket SshTunnel::take_socket() {
   return *std::exchange(state_->socket, std::nullopt);
+}
+
+void SshTunnel::drop_files() {
+  state_->folder.reset();
 }
 
 std::optional<SshFailure> SshTunnel::failure(std::chrono::milliseconds patience) {

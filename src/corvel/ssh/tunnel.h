@@ -26,6 +26,10 @@ class SshTunnel {
   /// it ends, so does the connection. To be taken once.
   platform::Socket take_socket();
 
+  /// For a gateway that has answered: `ssh` reads its files no more, and nobody would remove them
+  /// when this process just ends.
+  void drop_files();
+
   /// Why `ssh` has ended, if it told. It gets a moment to finish speaking.
   std::optional<SshFailure> failure(
       std::chrono::milliseconds patience = std::chrono::milliseconds(100));

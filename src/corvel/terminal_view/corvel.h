@@ -254,6 +254,8 @@ class Corvel {
   void fail_resume(Context& cx);
   /// The connection broke, and the terminal may run on without it.
   bool can_reconnect() const;
+  /// Was the terminal cut off with this slot's connection, whose worker looks for another?
+  bool brings_terminal_back(const PaneSlot& slot) const;
   void reconnect(Window& window, Context& cx);
   void remember_painted_terminal(Context& cx);
 

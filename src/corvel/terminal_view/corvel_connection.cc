@@ -5,6 +5,7 @@
 #include "corvel/servers/source.h"
 #include "corvel/terminal_view/corvel.h"
 #include "corvel/terminal_view/relay.h"
+#include "headless/mux/resend_store.h"
 
 namespace corvel {
 
@@ -70,15 +71,20 @@ void Corvel::on_worker_event(PaneSlot& slot, WorkerEvent event, Window& window, 
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context& cx) {
   const bool is_lost = slot.connected() || slot.is_listed;  // and no first try
-  slot.state = SlotState::Connecting{status.text};
+  slot.state = SlotState::Connecting{status.text, brings_terminal_back(slot)};
   if (is_lost && palette_.is_open()) {
     palette_.palette()->lose_connection(slot.id, status.text);
     palette_news_.tell_servers();
     cx.notify();
   }
-  if (!connections_.is_current(slot)) return;
-  if (memory_.is_awaiting()) return fail_resume(cx);
-  // The worker brings the terminal back by itself.
+  const bool is_current = connections_.is_current(slot);
+  if (is_current && memory_.is_awaiting()) return fail_resume(cx);
+  // The worker brings the terminal back by itself, but not another one that was asked for there.
+  // What was typed for that is for no other.
+  const bool was_asked = connections_.is_switching() ? connections_.was_asked(slot) : is_current;
+  if (is_lost && was_asked && shown_ && request_.is_pending() && !request_.awaits_return())
+    show_message(status.text, cx);
+  if (!is_current) return;
   if (shown_) keep_typed_too_late(status.commands, cx);
   if (message_.is_waiting()) message_.wait(std::move(status.text));
   cx.notify();
@@ -88,6 +94,11 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   bool is_current = connections_.is_current(slot);
   if (is_current && memory_.is_awaiting() && !memory_.is_awaited(*attached.brain))
     return fail_resume(cx);
+  // Before the session's own news: they may bring the terminal at once.
+  if (is_current && request_.awaits_return()) {
+    std::string loss = with_lost_input("Связь восстановлена");
+    if (request_.drop_old_input(cx.app().now())) notices_.tell(std::move(loss));
+  }
   base::Receiver<SessionEvent> events = connections_.attach(slot, std::move(attached));
   slot.session_events = relay_events(slot, std::move(events), &Corvel::on_event, window, cx);
   follow_session(slot);
@@ -100,7 +111,6 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
     cx.notify();
   }
   if (!is_current) return;
-  if (request_.awaits_return()) request_.drop_old_input(cx.app().now());
   if (machines_.is_visit()) return cx.notify();  // its sessions are next
   if (message_.is_waiting() && !memory_.is_awaiting()) message_.close();
   if (request_.awaits_new_terminal()) {
@@ -125,6 +135,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   } else if (is_awaited) {
     failed.text = with_lost_input(std::move(failed.text));
     request_.clear();
+    connections_.end_switch();
   }
   if (palette_.is_open()) {
     tell_palette_of_loss(slot, failed.text, cx);
@@ -140,7 +151,15 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
 /// It was typed before all that waits for the pane already.
 void Corvel::keep_typed_too_late(const base::Receiver<FarCommand>& commands, Context& cx) {
   request_.begin_return(cx.app().now());
-  request_.put_first(typed_too_late(commands));
+  std::vector<InputItem> typed = typed_too_late(commands);
+  if (request_.awaits_return()) {
+    request_.put_first(std::move(typed));
+  } else if (!typed.empty()) {
+    // The user is on the way to another pane, and reads of it when they come back to this one.
+    const ConnectedBrain& brain = *shown_->brain;
+    brain.resend->record_unrepeatable(shown_->row.pane_id, headless::next_input_seq(),
+                                      brain.connection->clock().now());
+  }
   if (shown_->brain->resend->is_unconfirmed(shown_->row.pane_id)) request_.note_unconfirmed();
 }
 

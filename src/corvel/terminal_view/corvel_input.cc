@@ -132,6 +132,7 @@ std::optional<std::string> Corvel::take_paste(const vantor::KeyPress& press, Con
 
 void Corvel::take_input(InputItem item, Context& cx) {
   if (request_.must_queue()) {
+    request_.note_typing(cx.app().now());
     request_.queue(std::move(item));
     if (front()) cx.notify();  // a message tells what may be lost
   } else {

@@ -79,7 +79,9 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
   // What was typed for a pane whose connection broke isn't for another one.
   if (is_chosen && request_.awaits_return() && shown_ && shown_->key().pane != pane.key().pane)
     request_.clear();
+  const bool is_on_the_way = !request && !is_chosen && connections_.is_switching();
   attach_to_pane(std::move(pane), window, cx);
+  if (is_on_the_way && request_.is_pending()) return;  // what waits is for another server's pane
   if (request_.lacks_picture()) flash_notice(with_lost_input("Снимок не вставлен"), cx);
   request_.finish();
   replay_queued_input(cx);
@@ -168,6 +170,7 @@ void Corvel::show_message(std::string text, Context& cx) {
   if (memory_.is_awaiting() && !shown_) return;
   text = with_lost_input(std::move(text));
   request_.clear();
+  connections_.end_switch();
   put_message(std::move(text), cx);
 }
 
@@ -196,7 +199,12 @@ bool Corvel::can_go_back() const {
 
 void Corvel::go_back_to_terminal(Window& window, Context& cx) {
   if (!can_go_back()) return cancel_connection(window, cx);
-  if (!live_pane(shown_, connections_)) return reconnect(window, cx);
+  if (!live_pane(shown_, connections_)) {
+    PaneSlot* lost = connections_.slots().find(memory_.last()->terminal.source);
+    const auto* way = std::get_if<SlotState::Connecting>(&lost->state);
+    if (!way || !way->brings_terminal_back) return reconnect(window, cx);
+    connections_.make_current(*lost);
+  }
   close_layers();
   sync_screen_from_terminal(ShownPane::Look::Always, cx);
   cx.notify();

@@ -37,9 +37,19 @@ bool Corvel::can_reconnect() const {
   return slot && (is_lost || std::holds_alternative<SlotState::Failed>(slot->state));
 }
 
+bool Corvel::brings_terminal_back(const PaneSlot& slot) const {
+  if (const auto* connecting = std::get_if<SlotState::Connecting>(&slot.state))
+    return shown_ && connecting->brings_terminal_back;
+  const SlotState::Connected* session = slot.connected();
+  if (!shown_ || !session || session->brain != shown_->brain) return false;
+  // One that had ended before has another reason.
+  const std::optional<std::string> end = shown_->glass->end_text();
+  return !end || *end == session->brain->connection->failure_text();
+}
+
 /// What the broken connection left unconfirmed goes along with the new one.
 void Corvel::reconnect(Window& window, Context& cx) {
-  request_.drop_old_input(cx.app().now());
+  (void)request_.drop_old_input(cx.app().now());  // the message told of it
   std::shared_ptr<headless::ResendStore> typed = shown_ ? shown_->brain->resend : nullptr;
   close_layers();
   shown_.clear();

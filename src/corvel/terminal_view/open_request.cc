@@ -33,7 +33,7 @@ void OpenRequest::begin_new_terminal() {
 void OpenRequest::begin_return(vantor::Instant now) {
   if (is_pending()) return;
   awaited_ = Awaited::Return;
-  broken_at_ = now;
+  waits_since_ = now;
 }
 
 bool OpenRequest::matches(std::optional<uint64_t> answer) const {
@@ -67,8 +67,11 @@ void OpenRequest::queue(InputItem item) {
   queue_.push_back(std::move(item));
 }
 
-void OpenRequest::drop_old_input(vantor::Instant now) {
-  if (now - broken_at_ >= headless::ResendStore::lifetime) clear();
+bool OpenRequest::drop_old_input(vantor::Instant now) {
+  if (now - waits_since_ < headless::ResendStore::lifetime) return false;
+  const bool held_some = holds_input();
+  clear();
+  return held_some;
 }
 
 void OpenRequest::put_first(std::vector<InputItem> items) {

@@ -86,6 +86,10 @@ class OpenRequest {
   bool lacks_picture() const { return lacks_picture_; }
 
   void queue(InputItem item);
+  /// The user is about to type. How old that is counts from the first that waits.
+  void note_typing(vantor::Instant now) {
+    if (!holds_input()) waits_since_ = now;
+  }
   /// Comes before all that is queued: it was typed earlier, and the connection broke.
   void put_first(std::vector<InputItem> items);
   /// Something was typed that the pane may never have got.
@@ -93,7 +97,8 @@ class OpenRequest {
   /// Would something typed be lost if the pane didn't come?
   bool holds_input() const { return is_unconfirmed_ || !queue_.empty(); }
   /// A command that was typed long ago must not run when somebody goes back to the pane.
-  void drop_old_input(vantor::Instant now);
+  /// Returns whether there was any.
+  bool drop_old_input(vantor::Instant now);
 
   /// None while it must wait. Steps that follow each other are one walk.
   std::optional<InputItem> take_next();
@@ -103,7 +108,7 @@ class OpenRequest {
 
   Awaited awaited_ = Awaited::Nothing;
   uint64_t last_ = 0;
-  vantor::Instant broken_at_;
+  vantor::Instant waits_since_;
   bool is_unconfirmed_ = false;
   std::shared_ptr<PicturePaste> picture_;
   bool lacks_picture_ = false;

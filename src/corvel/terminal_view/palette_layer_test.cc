@@ -207,6 +207,27 @@ TEST_F(PaletteStory, APaneThatWasAskedForBeforeComesBehindIt) {
   EXPECT_THAT(desk.seen(), HasSubstr("next $"));
 }
 
+TEST_F(PaletteStory, EscapeWaitsForATerminalThatComesBackByItself) {
+  terminal.worker.connected->connection->mark_lost("the gateway was killed");
+  ASSERT_TRUE(terminal.worker.connected->connection->wait_lost(std::chrono::seconds(10)));
+  terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна"}});
+  desk.settle();
+  open();
+  EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна"));
+  escape();
+  desk.type("ls");
+  EXPECT_THAT(desk.seen(), HasSubstr("$")) << "the terminal as it was";
+
+  Worker again;
+  std::swap(again.events, terminal.worker.events);
+  again.attach();
+  Pane pane(again, "p1", "$ welcome back");
+  pane.epoch = 2;
+  pane.open();
+  EXPECT_THAT(desk.seen(), HasSubstr("welcome back"));
+  EXPECT_THAT(again.asked(), ::testing::StartsWith("ls"));
+}
+
 // ---- Several servers ----
 
 /// Outlasts the window, which would wait for it.
@@ -261,6 +282,53 @@ TEST_F(TwoServers, ControlTabGoesOverBoth) {
   EXPECT_EQ(asked(), "<park>");
   desk.press("ctrl-tab");
   EXPECT_THAT(asked(), HasSubstr("<activate p1>"));
+}
+
+TEST_F(TwoServers, WhatALostTerminalNeverGotReachesNoOther) {
+  desk.press("q");
+  desk.press("ctrl-shift-tab");
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+  terminal.worker.connected->connection->mark_lost("the gateway was killed");
+  terminal.worker.events.send(
+      {WorkerEvent::Status{"Связь потеряна", std::move(terminal.worker.commands)}});
+  desk.settle();
+  arrives(work, "p2", "irc", 1);
+  EXPECT_THAT(desk.seen(), HasSubstr("irc"));
+  EXPECT_THAT(work.asked(), Not(HasSubstr("q"))) << "it was typed for the other one";
+  desk.press("y");
+  EXPECT_EQ(work.asked(), "y");
+  EXPECT_TRUE(terminal.worker.connected->resend->is_unconfirmed("p1"));
+}
+
+TEST_F(TwoServers, WhatIsTypedForTheOtherOneWaitsForItThoughTheFirstComesBack) {
+  desk.press("ctrl-shift-tab");
+  desk.press("q");
+  terminal.worker.connected->connection->mark_lost("the gateway was killed");
+  terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна"}});
+  desk.settle();
+  Worker again;
+  std::swap(again.events, terminal.worker.events);
+  again.attach();
+  desk.settle();
+  Pane back(again, "p1", "$ ");
+  back.epoch = 9;
+  back.open();
+  desk.settle();
+  EXPECT_THAT(again.asked(), Not(HasSubstr("q")));
+  arrives(work, "p2", "irc", 1);
+  EXPECT_THAT(work.asked(), ::testing::EndsWith("q"));
+}
+
+TEST_F(TwoServers, WhatWasTypedForTheOtherOneGoesWithItsConnection) {
+  desk.press("ctrl-shift-tab");
+  desk.press("q");
+  work.connected->connection->mark_lost("the gateway was killed");
+  work.events.send({WorkerEvent::Status{"Связь потеряна"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна. Последний ввод мог не дойти."));
+  desk.platform->fake_dispatcher->advance(std::chrono::seconds(1));
+  escape();
+  desk.press("y");
+  EXPECT_EQ(asked(), "y");
 }
 
 TEST_F(TwoServers, TheNextPaneThatWaitsMayBeOfAnyServer) {

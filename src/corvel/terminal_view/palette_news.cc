@@ -24,6 +24,9 @@ void PaletteNews::tell_server() const {
     palette->await_connection(slot.id);
     if (const auto* failed = std::get_if<SlotState::Failed>(&slot.state))
       palette->lose_connection(slot.id, failed->text);
+    // Nobody has to wait here until its worker has found the way again.
+    const auto* again = std::get_if<SlotState::Connecting>(&slot.state);
+    if (again && slot.is_listed) palette->lose_connection(slot.id, again->status);
   }
   machines.tell_palette();
   tell_servers();

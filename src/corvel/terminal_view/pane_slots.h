@@ -23,6 +23,8 @@ struct SlotState {
   struct Idle {};
   struct Connecting {
     std::string status;
+    /// Its worker brings back the terminal that the window shows.
+    bool brings_terminal_back = false;
   };
   struct Connected {
     BrainHandle brain;

@@ -129,6 +129,16 @@ TEST(WebSocketMessages, FramesThatBreakTheRulesEndTheConnection) {
   EXPECT_EQ(outcome("HTTP/1.1 200 OK\r\n\r\n", 9), invalid);
 }
 
+TEST(WebSocketMessages, PingsWithoutEndKeepNobodyBusy) {
+  auto [client, server] = tls_pair();
+  std::string pings;
+  for (int i = 0; i < 5000; ++i) pings += std::string_view("\x89\0", 2);
+  WebSocket flooded(std::move(client), WebSocket::Side::Client, pings);
+  auto message = flooded.read();
+  ASSERT_FALSE(message);
+  EXPECT_EQ(message.error().kind, ErrorKind::InvalidData);
+}
+
 TEST(WebSocketAgreement, FieldsOfBothSidesReachTheOther) {
   auto [client, server] = tls_pair();
   auto serving = std::async(std::launch::async, [&server = server]() -> Result<std::string> {

@@ -20,6 +20,8 @@ namespace {
 constexpr size_t usual_limit = 1 << 20;
 /// Memory is taken as bytes arrive, not as they are announced.
 constexpr size_t first_piece = 64 << 10;
+/// Pings and empty pieces, without a message between them. Who sends more wants to keep us busy.
+constexpr int most_idle_frames = 4096;
 
 }  // namespace
 
@@ -46,6 +48,7 @@ struct WebSocket::State {
 
   Message coming;
   bool is_data = false;  // and no ping or the like arrives
+  int idle_frames = 0;   // since parse() was called
   std::deque<Message> complete;
   std::optional<base::Error> end;
   /// Frames on their way to encrypt(): a head and its message make one record.
@@ -115,6 +118,9 @@ ssize_t WebSocket::State::give_bytes(std::span<uint8_t> buffer) {
 
 void WebSocket::State::begin_frame(const wslay_event_on_frame_recv_start_arg& frame) {
   is_data = !wslay_is_ctrl_frame(frame.opcode);
+  const bool is_idle = !is_data || frame.payload_length == 0;
+  if (is_idle && ++idle_frames > most_idle_frames)
+    end = {ErrorKind::InvalidData, 0, "the other side sent nothing but empty frames"};
   if (!is_data) return;
   if (frame.opcode != WSLAY_CONTINUATION_FRAME) {
     coming.kind = frame.opcode == WSLAY_TEXT_FRAME ? Text : Binary;
@@ -139,6 +145,7 @@ void WebSocket::State::end_message(uint8_t opcode) {
 }
 
 Result<> WebSocket::State::parse() {
+  idle_frames = 0;
   bool is_fine = wslay_event_recv(frames.get()) == 0 && wslay_event_get_read_enabled(frames.get());
   if (!is_fine && !end) end = {ErrorKind::InvalidData, 0, "the other side sent no valid frame"};
   Result<> answered = encrypt();  // pings, for instance
