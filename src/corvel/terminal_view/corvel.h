@@ -245,6 +245,8 @@ class Corvel {
   void fail_resume(Context& cx);
   /// The connection broke, and the terminal may run on without it.
   bool can_reconnect() const;
+  /// Of the terminal whose connection broke. Null where nobody looks for it.
+  const PaneSlot* server_on_its_way_back() const;
   void reconnect(Window& window, Context& cx);
   void remember_painted_terminal(Context& cx);
 

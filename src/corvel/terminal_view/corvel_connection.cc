@@ -70,14 +70,14 @@ void Corvel::on_worker_event(PaneSlot& slot, WorkerEvent event, Window& window, 
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context& cx) {
   const bool is_lost = slot.connected() || slot.is_listed;  // and no first try
+  const bool is_current = connections_.is_current(slot);
   slot.state = SlotState::Connecting{status.text};
+  if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   if (is_lost && palette_.is_open()) {
-    palette_.palette()->lose_connection(slot.id, status.text);
-    palette_news_.tell_servers();
+    tell_palette_of_loss(slot, status.text, cx);
     cx.notify();
   }
-  if (!connections_.is_current(slot)) return;
-  if (memory_.is_awaiting()) return fail_resume(cx);
+  if (!is_current) return;
   // The worker brings the terminal back by itself.
   if (shown_) keep_typed_too_late(status.commands, cx);
   if (message_.is_waiting()) message_.wait(std::move(status.text));
@@ -85,6 +85,10 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
 }
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& window, Context& cx) {
+  // The palette has listed another server while that of the shown terminal was away.
+  const bool is_back = &slot == server_on_its_way_back() && !connections_.is_switching();
+  if (is_back && palette_.is_open() && palette_.palette()->is_ready())
+    connections_.make_current(slot);
   bool is_current = connections_.is_current(slot);
   if (is_current && memory_.is_awaiting() && !memory_.is_awaited(*attached.brain))
     return fail_resume(cx);

@@ -193,7 +193,13 @@ bool Corvel::can_go_back() const {
 
 void Corvel::go_back_to_terminal(Window& window, Context& cx) {
   if (!can_go_back()) return cancel_connection(window, cx);
-  if (!live_pane(shown_, connections_)) return reconnect(window, cx);
+  if (!live_pane(shown_, connections_)) {
+    const PaneSlot* server = server_on_its_way_back();
+    if (!server) return reconnect(window, cx);
+    connections_.make_current(*server);
+    machines_.follow(cx);
+    request_.begin_return(cx.app().now());
+  }
   close_layers();
   sync_screen_from_terminal(ShownPane::Look::Always, cx);
   cx.notify();

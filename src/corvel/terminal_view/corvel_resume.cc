@@ -37,6 +37,15 @@ bool Corvel::can_reconnect() const {
   return slot && (is_lost || std::holds_alternative<SlotState::Failed>(slot->state));
 }
 
+/// A worker that leads far away tries again by itself, and knows which terminal was shown.
+const PaneSlot* Corvel::server_on_its_way_back() const {
+  if (!can_reconnect() || !shown_ || memory_.last()->pane != shown_->key()) return nullptr;
+  const PaneSlot* slot = connections_.slots().find(memory_.last()->terminal.source);
+  const bool is_tried =
+      slot->is_listed && std::holds_alternative<SlotState::Connecting>(slot->state);
+  return is_tried ? slot : nullptr;
+}
+
 /// What the broken connection left unconfirmed goes along with the new one.
 void Corvel::reconnect(Window& window, Context& cx) {
   request_.drop_old_input(cx.app().now());
