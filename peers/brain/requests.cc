@@ -68,7 +68,10 @@ Answer rename_tab(Session& session, const json::Value& params) {
 // ---- Closing, of exactly what the person saw ----
 
 std::string_view status_of(const PaneInfo& pane) {
-  return pane.dormant ? "dormant" : pane.at_prompt ? "idle" : "working";
+  if (pane.dormant) return "dormant";
+  if (pane.program_status && pane.program_status->state == headless::ProgramState::Blocked)
+    return "blocked";
+  return pane.at_prompt ? "idle" : "working";
 }
 
 json::Value plan_pane(const PaneInfo& pane, const TabInfo& tab) {

@@ -71,17 +71,16 @@ void Corvel::on_worker_event(PaneSlot& slot, WorkerEvent event, Window& window, 
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context& cx) {
   const bool is_lost = slot.connected() || slot.is_listed;  // and no first try
+  const bool is_current = connections_.is_current(slot);
+  const bool was_asked = connections_.is_switching() ? connections_.was_asked(slot) : is_current;
   slot.state = SlotState::Connecting{status.text, brings_terminal_back(slot)};
+  if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   if (is_lost && palette_.is_open()) {
-    palette_.palette()->lose_connection(slot.id, status.text);
-    palette_news_.tell_servers();
+    tell_palette_of_loss(slot, status.text, cx);
     cx.notify();
   }
-  const bool is_current = connections_.is_current(slot);
-  if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   // The worker brings the terminal back by itself, but not another one that was asked for there.
   // What was typed for that is for no other.
-  const bool was_asked = connections_.is_switching() ? connections_.was_asked(slot) : is_current;
   if (is_lost && was_asked && shown_ && request_.is_pending() && !request_.awaits_return())
     show_message(status.text, cx);
   if (!is_current) return;
@@ -91,6 +90,11 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
 }
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& window, Context& cx) {
+  // The palette has listed another server while that of the shown terminal was away.
+  const bool is_back =
+      !slot.connected() && brings_terminal_back(slot) && !connections_.is_switching();
+  if (is_back && palette_.is_open() && palette_.palette()->is_ready())
+    connections_.make_current(slot);
   bool is_current = connections_.is_current(slot);
   if (is_current && memory_.is_awaiting() && !memory_.is_awaited(*attached.brain))
     return fail_resume(cx);

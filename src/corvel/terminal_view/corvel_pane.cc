@@ -204,6 +204,7 @@ void Corvel::go_back_to_terminal(Window& window, Context& cx) {
     const auto* way = std::get_if<SlotState::Connecting>(&lost->state);
     if (!way || !way->brings_terminal_back) return reconnect(window, cx);
     connections_.make_current(*lost);
+    machines_.follow(cx);
   }
   close_layers();
   sync_screen_from_terminal(ShownPane::Look::Always, cx);

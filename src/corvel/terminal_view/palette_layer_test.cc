@@ -365,6 +365,45 @@ TEST_F(TwoServers, WhenOneIsLostTheOtherOnesTreeIsBack) {
   EXPECT_THAT(desk.seen(), HasSubstr("mail"));
 }
 
+TEST_F(TwoServers, EscapeLeadsBackToATerminalThatItsWorkerStillLooksFor) {
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна. Повтор №1"}});
+  desk.settle();
+  open();
+  EXPECT_THAT(desk.seen(), HasSubstr("Работа")) << "the other one is listed";
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr("$"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна. Повтор №1"));
+  desk.type("l");
+
+  Worker again;
+  std::swap(again.events, terminal.worker.events);
+  again.attach();
+  Pane pane(again, "p1", "back $ ");
+  pane.epoch = 2;
+  pane.open();
+  EXPECT_THAT(desk.seen(), HasSubstr("back $"));
+  EXPECT_THAT(again.asked(), HasSubstr("l"));
+}
+
+TEST_F(TwoServers, TheOtherOneIsListedWhileTheShownOneIsLookedFor) {
+  open();
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна. Повтор №1"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Работа"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна. Повтор №1"));
+
+  Worker again;
+  std::swap(again.events, terminal.worker.events);
+  again.attach();
+  Pane pane(again, "p1", "back $ ");
+  pane.epoch = 2;
+  pane.open();
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Связь потеряна")));
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr("back $"));
+}
+
 TEST_F(TwoServers, WhenTheShownOneIsLostTheOtherOneIsListed) {
   open();
   terminal.worker.connected->connection->shut_down();

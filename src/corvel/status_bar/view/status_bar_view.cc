@@ -142,6 +142,8 @@ AnyElement source_badge(std::string_view text, const ChipLook& look) {
 }
 
 void add_spans(Div& box, const StatusChip& chip, const ChipLook& look) {
+  // Without icons there is no room to spare: the separators keep their own blanks, as measured.
+  if (!look.icons) box.gap(0);
   size_t start = 0;
   for (const StatusSpan& span : chip.spans) {
     std::string_view text = std::string_view(chip.text).substr(start, span.end - start);
@@ -151,7 +153,7 @@ void add_spans(Div& box, const StatusChip& chip, const ChipLook& look) {
       box.child(source_badge(text, look));
     } else if (text == " › " && look.icons) {
       box.child(div().px(2).child(icon(StatusIcon::Chevron, look.material.muted_text(), 7)));
-    } else if (text == " · ") {
+    } else if (text == " · " && look.icons) {
       box.child(div().px(2).text_color(look.material.muted_text()).child("·"));
     } else {
       box.child(std::string(text));
