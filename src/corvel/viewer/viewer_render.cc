@@ -39,6 +39,8 @@ static auto call(void (Viewer::*operation)(const Event&, vantor::Window&, Viewer
 // ---- The window ----
 
 AnyElement Viewer::render(Window& window, Context& cx) {
+  // What took the text away took the field with it, and the keyboard must not stay there.
+  if (field_ != Field::None && !is_reading()) close_field(window);
   keep_layout(window, cx);
   const Look look{.material = Material::of_window(window),
                   .window = window.viewport_size(),
@@ -121,7 +123,7 @@ AnyElement Viewer::toolbar_button(const Look& look, ViewerCommand command, Share
         .font_weight(vantor::FontWeight::semibold);
   }
   auto click = [command](Viewer& self, const auto&, Window& window, Context& cx) {
-    if (self.field_ == Field::None) window.focus(self.focus_);
+    window.focus(self.reading_focus());
     self.run(command, window, cx);
   };
   return button.on_click(cx.listener(click)).child(std::move(label));
