@@ -82,6 +82,19 @@ RowEnd column_to_byte(std::string_view text, size_t columns) {
   return row;
 }
 
+RowEnd row_of_words(std::string_view text, size_t columns) {
+  constexpr std::string_view blanks = " \t";
+  const RowEnd full = column_to_byte(text, columns);
+  if (full.bytes == text.size()) return full;
+  const size_t blank = text.substr(0, std::min(full.bytes + 1, longest_row)).find_last_of(blanks);
+  if (blank == text.npos || blank == 0) return full;
+  const std::string_view rest = text.substr(blank + 1);
+  const size_t next = column_to_byte(rest, columns).bytes;
+  const bool fits =
+      next == rest.size() || rest.substr(0, next + 1).find_first_of(blanks) != text.npos;
+  return fits ? RowEnd{blank + 1, full.columns} : full;
+}
+
 size_t text_columns(std::string_view text) {
   size_t columns = 0;
   while (!text.empty()) {

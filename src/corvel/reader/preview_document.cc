@@ -69,6 +69,7 @@ LineForm PreviewDocument::form_of_line(Range line) {
     form.wrap_columns = is_title ? std::max<size_t>(width, 5) - 4 : width;
   }
   form.is_code = find_around(preview_->code, line.start, std::identity()) != nullptr;
+  form.is_prose = !form.is_code;
   auto indent =
       std::ranges::lower_bound(preview_->indents, line.start, {}, &MarkdownPreview::Indent::start);
   if (indent != preview_->indents.end() && indent->start == line.start)
@@ -130,7 +131,12 @@ std::span<const PreviewSpan> PreviewDocument::pieces_of(size_t cell) const {
 Row PreviewDocument::row(size_t index) const {
   Row row = rows_.row(index);
   // All rows of such a line begin where it does.
-  if (const CutLine* line = cut_line_at(row.text.start)) row.text.end = line->text.end;
+  if (const CutLine* line = cut_line_at(row.text.start)) {
+    row.text.end = line->text.end;
+  } else if (!row.is_code && rows_.row(index + 1).is_continuation &&
+             preview_->text[row.text.end - 1] == ' ') {
+    --row.text.end;  // between two words, and under a link it would be seen
+  }
   return row;
 }
 
@@ -190,7 +196,12 @@ RowForm PreviewDocument::form(size_t index) const {
     }
     return form;
   }
-  if (row.is_continuation) return form;
+  if (row.is_continuation) {
+    // Below the first words, which stand behind a bar or marker.
+    constexpr size_t marker_columns = 2;
+    if (!callouts.empty() && !row.is_code) form.indent = marker_columns;
+    return form;
+  }
   auto indent =
       std::ranges::lower_bound(preview_->indents, start, {}, &MarkdownPreview::Indent::start);
   if (indent != preview_->indents.end() && indent->start == start) form.indent = indent->columns;

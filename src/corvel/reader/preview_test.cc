@@ -165,9 +165,16 @@ TEST(Previews, TablesStandInColumns) {
 TEST(Previews, CalloutsAndListsTakeRoomFromTheText) {
   auto document = open("- a\n  - bcdefgh\n\n> [!x]\n> abcdefghij\n\nklmnopqrstuvw",
                        {.wrap_columns = {}, .preview = PreviewLayout{11, nullptr}});
-  EXPECT_EQ(rows_of(*document), "• a\n  • bcdefgh\n│ x\n│ abcdef\nghij\nklmnopqrstuvw\n\n");
+  EXPECT_EQ(rows_of(*document), "• a\n  • bcdefgh\n│ x\n│ abcdef\n  ghij\nklmnopqrstuvw\n\n");
   document = document->laid_out({.wrap_columns = 6, .preview = PreviewLayout{11, nullptr}});
-  EXPECT_EQ(rows_of(*document), "• a\n  • bc\ndefgh\n│ x\n│ abcdef\nghij\nklmnop\nqrstuv\nw\n\n");
+  EXPECT_EQ(rows_of(*document), "• a\n  • bc\ndefgh\n│ x\n│ abcdef\n  ghij\nklmnop\nqrstuv\nw\n\n");
+}
+
+TEST(Previews, WordsAreCutOnlyWhereNoRowHasRoomForThem) {
+  auto document = open("one two  three\n\n> four sevensevens\n\n```\nint main() {}\n```\nодин два",
+                       {.wrap_columns = 7, .preview = PreviewLayout{7, nullptr}});
+  EXPECT_EQ(rows_of(*document),
+            "one two\n three\n│ four\nsevense\nvens\nint mai\nn() {}\nодин\nдва\n\n");
 }
 
 TEST(Previews, AreCopiedWithoutTheBordersOfTables) {

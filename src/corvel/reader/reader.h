@@ -102,6 +102,9 @@ class Reader {
     return is_early ? std::nullopt : std::exchange(scroll_, std::nullopt);
   }
 
+  /// There is a place that nobody has taken yet.
+  bool is_scrolling() const { return scroll_.has_value(); }
+
   // ---- Selecting ----
 
   ReaderSelection selection;

@@ -76,7 +76,8 @@ RowTable::RowTable(std::string_view text, const RowOptions& options) : text_(tex
       bool fits = content.size() + indent <= std::min({widest_columns, wrap, longest_row}) &&
                   !content.contains('\t');
       if (fits) break;
-      RowEnd end = column_to_byte(content, wrap > indent ? wrap - indent : 1);
+      const size_t width = wrap > indent ? wrap - indent : 1;
+      RowEnd end = form.is_prose ? row_of_words(content, width) : column_to_byte(content, width);
       note_width(end.columns + std::exchange(indent, 0));
       start += end.bytes;
       content.remove_prefix(end.bytes);

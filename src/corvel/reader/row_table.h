@@ -38,6 +38,8 @@ struct LineForm {
   /// Taken by something before its first row.
   size_t indent = 0;
   bool is_code = false;
+  /// People read it: words aren't cut.
+  bool is_prose = false;
   /// So many rows show it whole, and are so wide. 0: it is cut as usual.
   size_t whole_rows = 0;
   size_t whole_columns = 0;

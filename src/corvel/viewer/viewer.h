@@ -94,6 +94,7 @@ class Viewer {
   void fetch(Window& window, Context& cx);
   bool ask_for_line();
   void finish_load(LoadedDocument loaded, Window& window, Context& cx);
+  void return_to_saved(Context& cx);
   void fail(std::string text);
   /// Says why not where files can't be read any more. What is shown already stays.
   bool may_read(Context& cx);
@@ -122,6 +123,10 @@ class Viewer {
   std::vector<ViewMode> modes() const;
   void open_field(Field field, Window& window, Context& cx);
   void close_field(Window& window);
+  /// What has the keyboard while somebody reads: a field that is open goes on taking what is typed.
+  const vantor::FocusHandle& reading_focus() const {
+    return field_ == Field::None ? focus_ : field_focus_;
+  }
   void submit_field(Window& window, Context& cx);
   void go_to_typed_line(Window& window, Context& cx);
   void set_font_size(int step);
@@ -146,7 +151,7 @@ class Viewer {
   void on_key_down(const vantor::KeyPress& press, Window& window, Context& cx);
   bool press_window_key(const vantor::KeyPress& press, std::string_view key, Window& window,
                         Context& cx);
-  bool press_scroll_key(const vantor::KeyPress& press, std::string_view key, Context& cx);
+  bool press_scroll_key(std::string_view key, Context& cx);
   void on_press(const vantor::ButtonPress& press, Window& window, Context& cx);
   void on_move(const vantor::PointerMove& move, Window& window, Context& cx);
   void on_release(const vantor::ButtonRelease& release, Window& window, Context& cx);
@@ -176,12 +181,14 @@ class Viewer {
   std::optional<FileLoad> load_;
   vantor::TaskHandle<void> load_task_;
   std::optional<std::string> fragment_;
-  /// A place to come back to once it is loaded.
+  /// A place to come back to once its document is there.
   std::optional<HistoryEntry> saved_;
   History history_;
 
   Reader reader_;
   ReaderSurface surface_;
+  /// Where the first of several clicks was.
+  std::weak_ptr<const Document> clicked_;
   vantor::TaskHandle<void> change_task_;
   vantor::TaskHandle<void> search_task_;
   base::Sender<std::monostate> new_colors_;

@@ -51,6 +51,7 @@ static constexpr Shortcut shortcuts[] = {
     {"g", control, Kind::OpenLine},
     {"r", control, Kind::Reload},
     {"z", alt, Kind::ToggleWrap},
+    {"enter", alt, Kind::ToggleFold},
     {"left", alt, Kind::Back},
     {"right", alt, Kind::Forward},
     {"f7", {}, Kind::OpenSearch},
@@ -114,7 +115,7 @@ void Viewer::on_key_down(const KeyPress& press, Window& window, Context& cx) {
     if (!press.is_held) run(Kind::ToggleCase, window, cx);
     return take();
   }
-  if (press_window_key(press, key, window, cx) || press_scroll_key(press, key, cx)) take();
+  if (press_window_key(press, key, window, cx) || press_scroll_key(key, cx)) take();
 }
 
 bool Viewer::press_window_key(const KeyPress& press, std::string_view key, Window& window,
@@ -134,23 +135,23 @@ bool Viewer::press_window_key(const KeyPress& press, std::string_view key, Windo
   if (key == "k" && held == control_shift) {
     if (press.is_held) return true;
     if (!shelf_.dismiss()) shelf_.show();
-    window.focus(focus_);
+    window.focus(reading_focus());
     cx.notify();
     return true;
   }
   const bool has_details = window.is_focused(details_focus_);
   if (key == "tab" && (held == Modifiers() || held == shift)) {
-    window.focus(has_details ? focus_ : details_focus_);
+    window.focus(has_details ? reading_focus() : details_focus_);
     cx.notify();
     return true;
   }
   return false;
 }
 
-bool Viewer::press_scroll_key(const KeyPress& press, std::string_view key, Context& cx) {
+bool Viewer::press_scroll_key(std::string_view key, Context& cx) {
   const vantor::ScrollHandle& scroll = surface_.scroll();
   const float height = scroll.bounds().size.height;
-  if (!is_reading() || height <= 0 || press.keystroke.modifiers.any()) return false;
+  if (!is_reading() || height <= 0) return false;
   const float line = ReaderSurface::row_height(font_size_);
   const float page = std::max(std::floor(height / line), 1.0f) * line;
   constexpr float sideways = 96;
@@ -187,10 +188,12 @@ void Viewer::scroll_to(vantor::Point offset, Context& cx) {
 // ---- The pointer ----
 
 void Viewer::on_press(const vantor::ButtonPress& press, Window& window, Context& cx) {
-  // A field that is open goes on taking what is typed.
   window.prevent_default();
-  window.focus(field_ == Field::None ? focus_ : field_focus_);
+  window.focus(reading_focus());
   if (!is_reading() || is_prompt_open_) return;
+  // A double click on a link isn't meant for what it leads to.
+  if (press.click_count <= 1) clicked_ = reader_.document();
+  if (clicked_.lock() != reader_.document()) return;
   notice_.clear();
   reader_.selection.press(*reader_.document(), surface_.hit_at(press.position), press.click_count,
                           press.modifiers.shift);

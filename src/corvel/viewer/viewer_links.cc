@@ -62,11 +62,12 @@ void Viewer::go_to_line(std::optional<uint64_t> line, std::optional<uint64_t> co
   cx.notify();
   const bool is_there = ask_for_line();
   if (!is_reading()) return;
-  const Document& document = *reader_.document();
-  const bool has_no_lines = document.mode == ViewMode::Hex || document.mode == ViewMode::Preview;
+  // The one that it will soon be shown in counts.
+  const ViewMode mode = *reader_.mode();
+  const bool has_no_lines = mode == ViewMode::Hex || mode == ViewMode::Preview;
   if (has_no_lines && modes().front() == ViewMode::Code) {
     change_document(ViewMode::Code, cx);
-  } else if (!is_there) {
+  } else if (!is_there && !reader_.is_preparing()) {
     notice_ = fmt::format("Строка {} недоступна", *location_.line);
   }
 }
@@ -150,18 +151,17 @@ void Viewer::step_history(bool back, Window& window, Context& cx) {
   if (!history_.can_go(back) || !may_read(cx)) return;
   HistoryEntry there = *history_.go(back, here());
   const bool is_shown = is_reading() && there.mode == reader_.document()->mode &&
-                        there.folds == folds_ && there.location.file_key() == location_.file_key();
+                        there.location.file_key() == location_.file_key();
   close_field(window);
   location_ = there.location;
-  if (!is_shown) {
-    folds_ = there.folds;
-    saved_ = std::move(there);
-    return load(window, cx);
-  }
+  const bool has_same_folds = there.folds == folds_;
+  folds_ = there.folds;
+  saved_ = std::move(there);
+  if (!is_shown) return load(window, cx);
   ask_for_line();
   window.set_title(location_.title());
-  reader_.take_scroll();
-  scroll_to(there.scroll, cx);
+  if (!has_same_folds) change_document(*reader_.mode(), cx);
+  if (!reader_.is_preparing()) return_to_saved(cx);
 }
 
 }  // namespace corvel

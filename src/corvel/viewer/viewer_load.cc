@@ -38,7 +38,7 @@ void Viewer::open_again(ViewerLocation location, Window& window, Context& cx) {
   if (!may_read(cx)) return;
   window.activate();
   if (is_prompt_open_) return;
-  window.focus(focus_);
+  window.focus(reading_focus());
   if (std::holds_alternative<Failed>(state_)) {
     location_ = std::move(location);
     load(window, cx);
@@ -85,7 +85,6 @@ void Viewer::reload(Window& window, Context& cx) {
   if (load_ || !may_read(cx)) return;
   if (!is_reading()) return load(window, cx);
   notice_ = "Чтение…";
-  saved_ = here();
   fetch(window, cx);
 }
 
@@ -93,7 +92,7 @@ void Viewer::fetch(Window& window, Context& cx) {
   window.set_title(location_.title());
   cx.notify();
 
-  std::optional<ViewMode> mode = saved_ ? saved_->mode : std::nullopt;
+  std::optional<ViewMode> mode = saved_ ? saved_->mode : shown_mode();
   auto started = FileLoad::start(
       brain_->connection, {.file = {location_.cwd, location_.path, location_.may_lack_ending},
                            .mode = mode,
@@ -129,19 +128,27 @@ void Viewer::finish_load(LoadedDocument loaded, Window& window, Context& cx) {
   location_.may_lack_ending = false;
   window.set_title(location_.title());
 
+  // The text was there all the while, and somebody has read on in it.
+  const std::optional<ViewMode> mode = is_reading() ? reader_.mode() : std::nullopt;
+  if (mode && !saved_ && !reader_.is_scrolling()) saved_ = here();
+
   state_ = Reading();
   notice_.clear();
   reader_.open(*std::move(loaded));
   close_media();  // it has the bytes of before
-  if (!saved_ || saved_->mode != ViewMode::Hex) show_media(window, cx);
-  if (std::optional<HistoryEntry> saved = std::exchange(saved_, std::nullopt)) {
-    reader_.take_scroll();
-    scroll_to(saved->scroll, cx);
-  } else {
-    scroll_to({}, cx);
-  }
+  if ((saved_ ? saved_->mode : mode) != ViewMode::Hex) show_media(window, cx);
+  scroll_to({}, cx);
+  return_to_saved(cx);
+  if (mode && is_reading() && std::ranges::count(modes(), *mode) > 0) change_document(*mode, cx);
   if (auto fragment = std::exchange(fragment_, std::nullopt)) go_to_fragment(*fragment, window, cx);
   search(reader_.restart_search(), {}, cx);
+}
+
+void Viewer::return_to_saved(Context& cx) {
+  const std::optional<HistoryEntry> saved = std::exchange(saved_, std::nullopt);
+  if (!saved) return;
+  reader_.take_scroll();
+  scroll_to(saved->scroll, cx);
 }
 
 // ---- Its form ----
@@ -183,6 +190,7 @@ void Viewer::change_document(ViewMode mode, Context& cx) {
         Reader::View shown{.top_row = self.surface_.top_row(),
                            .has_target_centred = target && self.surface_.is_centred(target->row)};
         if (!self.reader_.finish(change, std::move(document), shown)) return;
+        self.return_to_saved(cx);
         cx.notify();
         // In a dump, other things are found than in a text.
         if (!self.reader_.search().query.text.empty() && !self.reader_.search().is_running &&

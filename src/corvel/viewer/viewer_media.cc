@@ -82,7 +82,7 @@ MediaView::Owner Viewer::media_owner(Context& cx) {
   return
       [view = cx.weak()](const std::function<void(MediaView&)>& change, Window& window, App& app) {
         (void)view.update(app, [&](Viewer& self, Context& cx) {
-          if (self.field_ == Field::None) window.focus(self.focus_);
+          window.focus(self.reading_focus());
           change(self.media_);
           cx.notify();
         });

@@ -123,7 +123,7 @@ AnyElement Viewer::toolbar_button(const Look& look, ViewerCommand command, Share
         .font_weight(vantor::FontWeight::semibold);
   }
   auto click = [command](Viewer& self, const auto&, Window& window, Context& cx) {
-    if (self.field_ == Field::None) window.focus(self.focus_);
+    window.focus(self.reading_focus());
     self.run(command, window, cx);
   };
   return button.on_click(cx.listener(click)).child(std::move(label));

@@ -174,6 +174,46 @@ TEST_F(ViewerTest, AFileIsReadAgainWhereItWasLeft) {
   await("This file was not found on the originating host.");
 }
 
+TEST_F(ViewerTest, WhoReadsOnDuringAReloadStaysThere) {
+  files.files["/w/notes.md"] = "# Notes\n" + numbered(300);
+  open("notes.md");
+  await("█ Notes");
+  serving.reset();
+  press("ctrl-r");
+  press("ctrl-2");
+  await("# Notes");
+  press("ctrl-end");
+  EXPECT_THAT(seen(), HasSubstr("row300 "));
+  files.files["/w/notes.md"] += "one more";
+  serving.emplace(files, scripted);
+  await("one more");
+  EXPECT_THAT(seen(), AllOf(HasSubstr("row300 "), HasSubstr(" 302\n")))
+      << "a preview has no numbers";
+}
+
+TEST_F(ViewerTest, AFieldThatIsOpenHasTheKeyboard) {
+  open("main.cc");
+  await("row1 ");
+  press("ctrl-f");
+  type("row");
+  press("tab");
+  seen();
+  press("tab");
+  type("20");
+  await("1/11");
+  open("main.cc");
+  type("0");
+  await("1/1");
+
+  // Without a text there is no field, and keys still do what they did.
+  files.files.erase("/w/main.cc");
+  press("ctrl-r");
+  await("This file was not found on the originating host.");
+  files.files["/w/main.cc"] = "here again";
+  press("ctrl-r");
+  await("here again");
+}
+
 TEST_F(ViewerTest, TheFilesDetailsNeedNoMouse) {
   files.files["/w/notes.txt"] = "\xCF\xF0\xE8";
   open("notes.txt");
@@ -302,9 +342,24 @@ TEST_F(ViewerTest, AMarkdownTextIsReadAsItIsMeant) {
   await("█ Notes");
   click(place_of("over"));
   await("█ There");
+  window->input(vantor::ButtonPress{.position = place_of("There"), .click_count = 2});
+  window->input(vantor::ButtonRelease{.position = place_of("There")});
+  EXPECT_EQ(clipboard(), "none") << "the link was clicked twice, and no word selected";
   press("alt-left");
   await("█ Notes");
   EXPECT_THAT(seen(), HasSubstr("hidden")) << "what was unfolded still is";
+
+  // Going back over a fold needs no brain.
+  follow("#end");
+  await("▌ End");
+  press("home");
+  await("▾ Fold");
+  press("alt-enter");
+  await("▸ Fold");
+  files.take_asked();
+  press("alt-left");
+  await("▾ Fold");
+  EXPECT_THAT(files.take_asked(), IsEmpty());
 
   // A line is one of the source.
   open("notes.md", 40);
