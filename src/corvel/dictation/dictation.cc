@@ -52,6 +52,9 @@ struct Dictation::Active {
   std::optional<TurnHandle> turn = {};
   std::optional<PendingPaste> paste = {};
   vantor::TaskHandle<void> task = {};
+  const std::shared_ptr<KeyLease> key_lease = std::make_shared<KeyLease>();
+
+  ~Active() { key_lease->end(); }
 };
 
 Dictation::Dictation(EnterWindow enter, StartTurn start_turn)
@@ -131,8 +134,8 @@ bool Dictation::act(Key key, const vantor::Keystroke& keystroke, const PlatformK
 void Dictation::start(PaneInUse pane, DictationWindow& window) {
   vantor::App& app = window.app();
   active_ = std::make_unique<Active>(std::move(pane), voice_settings_revision(app));
-  active_->task =
-      app.platform->foreground_executor().spawn(run(enter_, resolve_dictation_key(app)));
+  active_->task = app.platform->foreground_executor().spawn(
+      run(enter_, resolve_dictation_key(app, active_->key_lease)));
   window.redraw();
 }
 

@@ -94,6 +94,17 @@ class Dictations : public testing::Test, public DictationWindow {
                       }};
 };
 
+TEST_F(Dictations, TheNextOneBeginsWhileTheLastStillLooksForItsKey) {
+  auto press_at_once = [&](std::string_view key) {
+    dictation.press({vantor::Keystroke::parse(key).value()}, *this, {});
+  };
+  press_at_once("ctrl-space");
+  press_at_once("escape");
+  press_at_once("ctrl-space");
+  run();
+  EXPECT_EQ(card(), "Connecting");
+}
+
 TEST_F(Dictations, APhraseIsHeardAndTyped) {
   EXPECT_TRUE(press("ctrl-space"));
   EXPECT_EQ(card(), "Connecting");

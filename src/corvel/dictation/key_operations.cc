@@ -19,17 +19,18 @@ constexpr std::string_view no_own_key = "Сначала сохраните св�
 /// The settings as they were when an operation began. Keeps others from beginning.
 class KeyOperation {
  public:
-  static SpeechResult<KeyOperation> begin(const App& app) {
+  static SpeechResult<KeyOperation> begin(
+      const App& app, std::shared_ptr<KeyLease> lease = std::make_shared<KeyLease>()) {
     if (!app.has_global<VoiceSettings>()) return std::unexpected(no_safe_profile);
     const auto& settings = app.global<VoiceSettings>();
     if (!settings.profile) return std::unexpected(no_safe_profile);
     if (*settings.key_busy) return std::unexpected(key_is_busy);
-    return KeyOperation(settings);
+    return KeyOperation(settings, std::move(lease));
   }
   KeyOperation(KeyOperation&&) noexcept = default;
   KeyOperation& operator=(KeyOperation&&) = delete;
   ~KeyOperation() {
-    if (busy_) *busy_ = false;
+    if (lease_) lease_->end();
   }
 
   const VoiceProfile& profile() const { return profile_; }
@@ -43,17 +44,19 @@ class KeyOperation {
   bool is_of(const App& app) const { return app.global<VoiceSettings>().key_busy == busy_; }
 
  private:
-  explicit KeyOperation(const VoiceSettings& settings)
+  KeyOperation(const VoiceSettings& settings, std::shared_ptr<KeyLease> lease)
       : profile_(*settings.profile),
         store_(settings.key_store),
         busy_(settings.key_busy),
+        lease_(std::move(lease)),
         revision_(settings.revision) {
-    *busy_ = true;
+    lease_->take(busy_);
   }
 
   VoiceProfile profile_;
   std::shared_ptr<DictationKeyStore> store_;
   std::shared_ptr<bool> busy_;
+  std::shared_ptr<KeyLease> lease_;
   uint64_t revision_;
 };
 
@@ -140,8 +143,8 @@ TaskHandle<SpeechResult<>> start_key_change(std::optional<Secret> key, App& app)
 
 }  // namespace
 
-TaskHandle<SpeechResult<Secret>> resolve_dictation_key(App& app) {
-  auto begun = KeyOperation::begin(app);
+TaskHandle<SpeechResult<Secret>> resolve_dictation_key(App& app, std::shared_ptr<KeyLease> lease) {
+  auto begun = KeyOperation::begin(app, std::move(lease));
   if (!begun) return TaskHandle<SpeechResult<Secret>>::ready(std::unexpected(begun.error()));
   Secret held = app.global<VoiceSettings>().temporary_key.copy();
   return app.spawn([operation = *std::move(begun), held = std::move(held)](

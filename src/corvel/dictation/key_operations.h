@@ -5,13 +5,38 @@
 //
 // Main thread only.
 #pragma once
+#include <memory>
+#include <utility>
+
 #include "corvel/dictation/voice_settings.h"
 #include "vantor/platform/executor.h"
 
 namespace corvel {
 
-/// The key that a dictation is to use now.
-vantor::TaskHandle<SpeechResult<platform::Secret>> resolve_dictation_key(vantor::App& app);
+/// While one operation has it, no other begins.
+class KeyLease {
+ public:
+  KeyLease() = default;
+  KeyLease(const KeyLease&) = delete;
+  KeyLease& operator=(const KeyLease&) = delete;
+  ~KeyLease() { end(); }
+
+  void take(std::shared_ptr<bool> busy) {
+    busy_ = std::move(busy);
+    *busy_ = true;
+  }
+  void end() {
+    if (busy_) *std::exchange(busy_, nullptr) = false;
+  }
+
+ private:
+  std::shared_ptr<bool> busy_;
+};
+
+/// The key that a dictation is to use now. Who gives that up ends the lease, so that the next one
+/// can begin at once: a dropped task goes only with its next step.
+vantor::TaskHandle<SpeechResult<platform::Secret>> resolve_dictation_key(
+    vantor::App& app, std::shared_ptr<KeyLease> lease = std::make_shared<KeyLease>());
 
 /// Keeps what was typed in the credential store, as the user's own.
 vantor::TaskHandle<SpeechResult<>> store_own_key(platform::Secret typed, vantor::App& app);

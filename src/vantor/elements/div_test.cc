@@ -117,6 +117,27 @@ TEST(Containers, HaveABorderThatIsEquallyWideAllAround) {
             "border 0,0 15x15 of which 0,2 2x11 #ff0000\n");
 }
 
+TEST(Containers, DrawTheirShadowOnlyWhereItIsSeen) {
+  const BoxShadows shadow = {{.color = blue, .blur_radius = 2}};
+  Hsla background = red;
+  Shown shown([&](Context&) -> AnyElement {
+    return div().size_full().p(20).child(
+        div().size_full().rounded(10).bg(background).shadow(shadow));
+  });
+  EXPECT_EQ(shown.seen(),
+            "shadow 20,20 160x60 of which 20,20 160x4\n"
+            "shadow 20,20 160x60 of which 176,24 4x52\n"
+            "shadow 20,20 160x60 of which 20,76 160x4\n"
+            "shadow 20,20 160x60 of which 20,24 4x52\n"
+            "quad 20,20 160x60 #ff0000\n");
+  background.alpha = 0.5f;
+  shown.with_window([](Window& window, App&) { window.refresh(); });
+  shown.draw();
+  EXPECT_EQ(shown.seen(),
+            "shadow 20,20 160x60\n"
+            "quad 20,20 160x60 #ff0000 50%\n");
+}
+
 TEST(Containers, TellWhereTheirChildrenAre) {
   std::string places;
   Shown shown([&](Context&) -> AnyElement {

@@ -1,6 +1,7 @@
 // Turning what elements paint into primitives of the scene, which work in device
 // pixels.
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "base/fatal.h"
@@ -32,13 +33,51 @@ Bounds device_bounds(Point device_origin, DevicePoint raster_origin, DeviceSize 
           {static_cast<float>(size.width), static_cast<float>(size.height)}};
 }
 
+/// What of a box lies around its middle.
+std::array<Bounds, 4> around(const Bounds& middle, const Bounds& box) {
+  return {Bounds::from_corners(box.origin, {box.right(), middle.top()}),
+          Bounds::from_corners({middle.right(), middle.top()}, {box.right(), middle.bottom()}),
+          Bounds::from_corners({box.left(), middle.bottom()}, box.far_corner()),
+          Bounds::from_corners({box.left(), middle.top()}, {middle.left(), middle.bottom()})};
+}
+
+/// What the box's own background hides, if that is worth a thought.
+std::optional<Bounds> hidden_by(const Style& style, const Bounds& box, const Corners& radii,
+                                const Window& window) {
+  constexpr float worth = 5'000;  // device pixels
+  constexpr float arc = 0.3f;     // so much of its radius a round corner lacks, each way
+  const std::optional<Background>& fill = style.background;
+  const bool is_opaque = fill && fill->kind == BackgroundKind::Solid && fill->solid.alpha >= 1 &&
+                         window.opacity() == 1;
+  if (!is_opaque) return std::nullopt;
+  const float scale = window.scale_factor();
+  const float rim = arc * corner_radii_max(radii) + 1 / scale;  // the edge may end within a pixel
+  const Bounds hidden =
+      Bounds::from_corners(box.origin + Point{rim, rim}, box.far_corner() - Point{rim, rim})
+          .intersect(window.content_mask());
+  if (hidden.is_empty() || hidden.size.width * hidden.size.height * scale * scale < worth)
+    return std::nullopt;
+  return hidden;
+}
+
+/// Only where they are seen: no pixels cost more than blurred ones.
+void paint_shadows(const Style& style, const Bounds& box, const Corners& radii, Window& window) {
+  if (style.box_shadow.empty()) return;
+  std::optional<Bounds> hidden = hidden_by(style, box, radii, window);
+  if (!hidden) return window.paint_shadows(box, radii, style.box_shadow);
+  for (const Bounds& strip : around(*hidden, window.content_mask())) {
+    Scoped clip = window.clip_to(strip);
+    window.paint_shadows(box, radii, style.box_shadow);
+  }
+}
+
 }  // namespace
 
 // ---- Boxes ----
 
 void Style::paint_behind(const Bounds& bounds, Window& window) const {
   Corners radii = corner_radii_in(bounds, *this, window.rem_size());
-  window.paint_shadows(bounds, radii, box_shadow);
+  paint_shadows(*this, bounds, radii, window);
   if (!background || background->is_transparent()) return;
   Hsla edge = background->kind == BackgroundKind::LinearGradient ? background->colors[0].color
                                                                  : background->solid;
@@ -77,11 +116,8 @@ void Style::paint_border(const Bounds& bounds, Window& window) const {
   float inner_top = up(top + corner);
   float inner_right = total_max(inner_left, down(right - width));
   float inner_bottom = total_max(inner_top, down(bottom - corner));
-  const Bounds strips[] = {Bounds::from_corners({left, top}, {right, inner_top}),
-                           Bounds::from_corners({inner_right, inner_top}, {right, inner_bottom}),
-                           Bounds::from_corners({left, inner_bottom}, {right, bottom}),
-                           Bounds::from_corners({left, inner_top}, {inner_left, inner_bottom})};
-  for (const Bounds& strip : strips) {
+  const Bounds middle = Bounds::from_corners({inner_left, inner_top}, {inner_right, inner_bottom});
+  for (const Bounds& strip : around(middle, bounds)) {
     Scoped clip = window.clip_to(strip);
     window.insert_quad(quad);
   }
