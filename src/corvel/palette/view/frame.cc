@@ -34,7 +34,9 @@ static Div& ring(const PaletteFrame& frame, bool has_focus) {
 }
 
 Div& focus_frame(const PaletteFrame& frame, const Control& control) {
-  return ring(frame, frame.palette->has_focus(control));
+  // That page has the keys, and shows a focus of its own.
+  const bool has_keys = frame.palette->page() != Page::Headless;
+  return ring(frame, has_keys && frame.palette->has_focus(control));
 }
 
 Div& control_button(const FrameRef& frame, vantor::ElementId id, Button button) {
