@@ -11,6 +11,8 @@
 namespace corvel {
 namespace {
 
+using ::testing::AllOf;
+using ::testing::Contains;
 using ::testing::ElementsAre;
 
 TEST(DisplayText, NobodyElsesTextTurnsThePageAround) {
@@ -91,6 +93,11 @@ TEST(PairingSection, OffersWhatEachClientCanHave) {
   EXPECT_EQ(labels(false).at(0), "Сопрячь заново");
   EXPECT_EQ(labels(true).at(0), "Открыть сессии");
   EXPECT_EQ(labels(true).at(1), "Сопрячь заново");
+
+  server.devices[0] = {"0123456789", "Стол", true, "full", "all", "g"};
+  EXPECT_THAT(labels(false),
+              AllOf(Contains("Отозвать · Стол (01234567)"), Contains("Отозвать · Стол (d)")))
+      << "two of one name";
 }
 
 TEST(ManagePage, AnActionCarriesItsWholeTask) {

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "corvel/pages/device_names.h"
 #include "corvel/pages/display_text.h"
 
 namespace corvel {
@@ -53,11 +54,11 @@ struct PairingSection {
     return {};
   }
 
-  Result<> add_device(const owner::Device& device) const {
-    const std::string name = sanitize_display_text(device.name);
-    page.lines.push_back(
-        fmt::format("{} · {} · {} · файлы: {}", name, sanitize_display_text(device.id),
-                    sanitize_display_text(device.rights), sanitize_display_text(device.files)));
+  Result<> add_device(const owner::Device& device, const std::string& name) const {
+    page.lines.push_back(fmt::format("{} · {} · {} · файлы: {}", sanitize_display_text(device.name),
+                                     sanitize_display_text(device.id),
+                                     sanitize_display_text(device.rights),
+                                     sanitize_display_text(device.files)));
     if (device.corvel) {
       const bool opens = device.files == "none";
       TRY(add(fmt::format("{} · {}", opens ? "Разрешить чтение" : "Закрыть файлы", name),
@@ -85,7 +86,10 @@ Result<> add_pairing_section(ManagePage& page, const headless::profile::Entry& p
   page.lines.push_back(
       fmt::format("Заявки: {} · устройства: {}", server.asks.size(), server.devices.size()));
   for (const owner::Ask& ask : server.asks) TRY(section.add_ask(ask));
-  for (const owner::Device& device : server.devices) TRY(section.add_device(device));
+  DeviceNames names;
+  for (const owner::Device& device : server.devices) names.add(device);
+  for (const owner::Device& device : server.devices)
+    TRY(section.add_device(device, names.of(device)));
   return {};
 }
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "corvel/pages/device_names.h"
 #include "corvel/pages/time_text.h"
 #include "corvel/server_settings/device_access.h"
 #include "corvel/server_settings/invite_host.h"
@@ -47,10 +48,12 @@ void fill(EditorSheet& sheet, const ManagementEditor& editor, const AccessPage&)
     sheet.action(fmt::format("Запрос #{} · {} · {}", ask.key, ask.name, client_kind(ask.corvel)),
                  opens(AskPage{ask}));
   }
+  DeviceNames names;
+  for (const owner::DeviceInfo& info : snapshot.devices) names.add(info.device);
   for (const owner::DeviceInfo& info : snapshot.devices) {
     const owner::Device& device = info.device;
     std::string label =
-        fmt::format("{} · {} · {}", device.name, client_kind(device.corvel), device.rights);
+        fmt::format("{} · {} · {}", names.of(device), client_kind(device.corvel), device.rights);
     if (!is_basic) label += info.connected ? " · в сети" : " · оффлайн";
     sheet.action(std::move(label), opens(DevicePage{device}));
   }

@@ -64,6 +64,12 @@ std::vector<std::string> change_lines(const ManagementEditor& editor,
   return lines;
 }
 
+/// Whether more than the key's lifetime is to change.
+bool changes_more(const DeviceDraft& draft, const owner::DeviceInfo& info) {
+  return draft.full != is_full(info.device) || draft.files != reads_files(info.device) ||
+         (is_desktop_client(info) && (draft.letters != info.letters || draft.own != info.own));
+}
+
 /// The value where it differs from what the device has.
 std::optional<bool> change(bool now, bool wanted) {
   return now == wanted ? std::nullopt : std::optional(wanted);
@@ -87,9 +93,8 @@ EditorOutcome apply_draft(ManagementEditor& editor, const std::vector<std::strin
       .own = is_desktop ? change(info->own, draft.own) : std::nullopt};
   // A patch can't say "no limit".
   const bool is_unlimited = draft.lifetime && !draft.lifetime->seconds;
-  const bool has_more = patch.rights || patch.files || patch.letters || patch.own;
   ConfirmPage question{.title = "Применить изменения устройства", .lines = std::move(lines)};
-  if (is_unlimited && !has_more) {
+  if (is_unlimited && !changes_more(draft, *info)) {
     question.action = owner::Access{op::Expiry{info->device, {}}};
   } else {
     question.action = owner::UpdateDevice{std::move(patch)};
@@ -103,6 +108,17 @@ void confirm_key_lifetime(ManagementEditor& editor, const owner::Device& device,
                           KeyLifetime lifetime) {
   const owner::DeviceInfo* info = find_device(editor, device);
   if (!info) return;
+  // Sent alone, it would take the other changes with the page that they are on.
+  if (editor.device && editor.device->device == device && changes_more(*editor.device, *info)) {
+    editor.device->lifetime = lifetime;
+    go_back(editor);
+    const std::string length = lifetime.seconds ? duration_text(*lifetime.seconds) : "бессрочно";
+    editor.notice = {fmt::format("Новый срок ключа ({}) вступит в силу, когда вы примените "
+                                 "изменения устройства.",
+                                 length),
+                     PageTone::Accent};
+    return;
+  }
   auto summary = device_summary_lines(*info, editor.protocol);
   std::vector<std::string> lines(summary.begin(), summary.end());
   lines.push_back(lifetime.seconds

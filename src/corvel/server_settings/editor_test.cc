@@ -223,6 +223,22 @@ TEST_F(Settings, ADeviceGetsAllItsChangesAtOnce) {
   EXPECT_FALSE(request_);
 }
 
+TEST_F(Settings, ALifetimeOfOnesOwnLosesNoOtherChange) {
+  open();
+  press_all({"Доступ", "Рабочий стол", "Чтение файлов", "Другой срок ключа…"});
+  type(0, "7200");
+  press("Продолжить");
+  EXPECT_EQ(page().title, "Рабочий стол");
+  EXPECT_THAT(notice(), HasSubstr("Новый срок ключа (2 ч)"));
+  press_all({"Применить изменения устройства", "Применить изменения устройства"});
+  EXPECT_EQ(asked<owner::UpdateDevice>().patch.files, true);
+  EXPECT_EQ(asked<owner::UpdateDevice>().patch.expiry, 7200u);
+  answer();
+
+  press_all({"Рабочий стол", "Другой срок ключа…", "30 дней", "Изменить срок ключа"});
+  EXPECT_EQ(asked_access<op::Expiry>().seconds, 2'592'000u) << "alone, it's sent at once";
+}
+
 TEST_F(Settings, NoLimitIsARequestOfItsOwnWithTheDeviceAsItIsByThen) {
   open();
   press_all({"Доступ", "Рабочий стол", "Бессрочно", "Применить изменения устройства",

@@ -226,7 +226,10 @@ class ManageSheet {
   }
 
   Div& action(const PageAction& action, size_t index) const {
-    Div& row = sheet_row(sheet_, control({PageControl::Choice, index}))
+    SheetControl control = this->control({PageControl::Choice, index});
+    control.is_primary = action.look == ActionLook::Primary;
+    const bool is_focused = control.is_focused;
+    Div& row = sheet_row(sheet_, std::move(control))
                    .flex_none()
                    .min_h(sheet_.size(30, 38))
                    .px(10)
@@ -235,18 +238,15 @@ class ManageSheet {
                    .text_size(sheet_.size(13, 15));
     Div& label = div().min_w(0).child(vantor::text(action.label));
     label.base_style().text_style().white_space = vantor::WhiteSpace::Normal;
-    const bool is_focused = open_.focused() == PageControl{PageControl::Choice, index};
+    // High contrast has one colour for all outlines: there it's the focus that has one.
+    const bool is_outlined = !is_focused && !material_.solid;
     switch (action.look) {
-      case ActionLook::Primary:
-        return row.bg(material_.accent())
-            .text_color(material_.surface())
-            .font_weight(FontWeight::semibold)
-            .child(label);
+      case ActionLook::Primary: return fill_primary(sheet_, row, is_focused).child(label);
       case ActionLook::Secondary:
-        if (!is_focused) row.border_color(material_.divider());
+        if (is_outlined) row.border_color(material_.divider());
         return row.bg(material_.card()).child(label);
       case ActionLook::Destructive:
-        if (!is_focused) row.border_color(material_.error());
+        if (is_outlined) row.border_color(material_.error());
         return row.bg(material_.card())
             .text_color(material_.error())
             .font_weight(FontWeight::semibold)

@@ -143,16 +143,22 @@ Div& sheet_button(const SheetContext& sheet, SheetControl control, vantor::Share
                     .min_w(52)
                     .h(sheet.size(32, 42))
                     .px(sheet.size(8, 14))
-                    .text_color(is_primary ? material.surface() : material.muted_text())
+                    .text_color(material.muted_text())
                     .child(std::move(label));
   if (!is_primary) return button;
-  button.bg(kind == SheetButton::Danger ? material.error() : material.accent())
+  return fill_primary(sheet, button, is_focused, kind);
+}
+
+Div& fill_primary(const SheetContext& sheet, Div& row, bool is_focused, SheetButton kind) {
+  const Material& material = sheet.material;
+  row.bg(kind == SheetButton::Danger ? material.error() : material.accent())
+      .text_color(material.surface())
       .font_weight(vantor::FontWeight::semibold);
-  if (!is_focused) return button;
-  button.border_color(material.text());
+  if (!is_focused) return row;
+  row.border_color(material.text());
   // In high contrast that is the colour of the fill.
-  if (material.solid) button.bg(material.surface()).text_color(material.text());
-  return button;
+  if (material.solid) row.bg(material.surface()).text_color(material.text());
+  return row;
 }
 
 Div& hint_text(const SheetContext& sheet, vantor::SharedText text) {

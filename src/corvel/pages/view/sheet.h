@@ -75,6 +75,9 @@ vantor::Div& sheet_option(const SheetContext& sheet, SheetControl control, vanto
 enum class SheetButton : uint8_t { Usual, Danger };
 vantor::Div& sheet_button(const SheetContext& sheet, SheetControl control, vantor::SharedText label,
                           SheetButton kind = SheetButton::Usual);
+/// Colours a row whose control is primary, so that its focus can be seen on the fill.
+vantor::Div& fill_primary(const SheetContext& sheet, vantor::Div& row, bool is_focused,
+                          SheetButton kind = SheetButton::Usual);
 vantor::Div& hint_text(const SheetContext& sheet, vantor::SharedText text);
 /// What went wrong.
 vantor::Div& notice_text(const SheetContext& sheet, vantor::SharedText text);
