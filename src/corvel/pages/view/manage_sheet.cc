@@ -226,7 +226,9 @@ class ManageSheet {
   }
 
   Div& action(const PageAction& action, size_t index) const {
-    Div& row = sheet_row(sheet_, control({PageControl::Choice, index}))
+    SheetControl pressed = control({PageControl::Choice, index});
+    pressed.is_primary = action.look == ActionLook::Primary;
+    Div& row = sheet_row(sheet_, std::move(pressed))
                    .flex_none()
                    .min_h(sheet_.size(30, 38))
                    .px(10)
