@@ -86,8 +86,9 @@ int main(int count, char** arguments) {
   must(deliver_verified_pair(run, target, DeliveryKind::Install, release("0.6.0", bin), {}, {}));
 
   // Both programs are sent, and the archive with both of them.
-  const auto large = release("0.6.1", pad_programs(folder.path(), bin, megabytes / 4));
+  const std::string padded = pad_programs(folder.path(), bin, megabytes / 4);
   const size_t before = peak_megabytes();
+  const auto large = release("0.6.1", padded);
   Milliseconds delivery{};
   const RunOnServer timed = [&](const RemoteCall& call) {
     base::Result<std::string> answer;
@@ -106,8 +107,8 @@ int main(int count, char** arguments) {
       measure([&] { run_shell(ssh + "'cat >bytes; sync bytes' <" + folder.path() + "/bytes"); });
   fmt::print("{} MB: delivered in {:.0f} ms, copied by hand in {:.0f} ms: {:.2f} times as long\n",
              megabytes, delivery.count(), copy.count(), delivery / copy);
-  fmt::print("memory beyond the archive: {} MB, of which both programs take {}\n", grown,
-             megabytes / 2);
+  fmt::print("memory: {} MB, of which the archive takes {} and both programs {}\n", grown,
+             large.archive.size() >> 20, megabytes / 2);
 
   std::string request;
   const RunOnServer heard = [&](const RemoteCall& call) {
@@ -115,7 +116,6 @@ int main(int count, char** arguments) {
     return run(call);
   };
   must(run_service_op(heard, entry, {}, {}));
-  run_shell("true");
   auto write = [&](const char* name, std::string_view text) {
     auto file = must(platform::disk().open(folder.path() + name, platform::Open::CreateNew));
     must(platform::write_all(file, text));

@@ -1,6 +1,8 @@
 // What the programs that clients run on a server do there, to a real service of a real account.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <cstdlib>
 #include <functional>
 #include <optional>
 #include <thread>
@@ -11,6 +13,7 @@
 #include "corvel/provision/prepare_account.h"
 #include "corvel/provision/run_on_server.h"
 #include "corvel/provision/server_programs.h"
+#include "corvel/provision/service_operations.h"
 #include "peers/server/testing/headless_host.h"
 #include "peers/server/testing/test_release.h"
 #include "platform/os/network.h"
@@ -159,6 +162,13 @@ class ServiceTest : public testing::Test {
   std::optional<HeadlessHost> host_;
   corvel::RunOnServer run_ = corvel::run_over_ssh().value();
   json::Value result_;
+  /// The connection dies, or the user has pressed "Back".
+  const std::string our_ssh_ = " -P " + std::to_string(getpid()) + " -x ssh";
+  std::stop_source gone_;
+  const std::function<void()> ways_to_break_off_[2] = {
+      [this] { EXPECT_EQ(std::system(("pkill -KILL" + our_ssh_).c_str()), 0); },
+      [this] { gone_.request_stop(); },
+  };
   const uint16_t port_ = free_port();  // the server shares this machine's network
   testing::TempFolder releases_;
 };
@@ -199,20 +209,29 @@ TEST_F(ServiceTest, ObeysOnlyWhoHasSeenItAsItIs) {
   EXPECT_EQ(host_->run("pidof ondrel-mux"), mux) << "the terminals went with the gateway";
 
   // Whoever asked has gone; the server goes on by itself.
-  const std::string boot_before = boot(), lock = root + ".lock";
-  std::stop_source gone;
-  std::jthread asking([&] {
-    json::Object restart = request("restart");
-    restart.push_back({"guard", guard()});
-    EXPECT_EQ(ask(corvel::transaction_program(), restart, {}, gone.get_token()),
-              "SSH: операция отменена");
-  });
-  host_->run("until [ -e " + lock + " ]; do :; done");
-  gone.request_stop();
-  asking.join();
-  host_->run("while [ -e " + lock + " ]; do sleep 0.1; done");
-  inspect();
-  EXPECT_NE(boot(), boot_before);
+  const std::string lock = root + ".lock";
+  const headless::profile::Entry entry{.route = {.id = std::string(32, 'a'),
+                                                 .uid = 1000,
+                                                 .target = host_->target(),
+                                                 .key = host_->key(),
+                                                 .instance = "main",
+                                                 .port = port_}};
+  for (const auto& break_off : ways_to_break_off_) {
+    const std::string boot_before = boot();
+    std::jthread asking([&] {
+      auto restarted = corvel::run_service_op(run_, entry, {corvel::ServiceVerb::Restart, guard()},
+                                              gone_.get_token());
+      ASSERT_FALSE(restarted);
+      EXPECT_EQ(restarted.error().text,
+                "Результат не подтверждён. Обновите состояние сервера перед повтором.");
+    });
+    host_->run("until [ -e " + lock + " ]; do :; done");
+    break_off();
+    asking.join();
+    host_->run("while [ -e " + lock + " ]; do sleep 0.1; done");
+    inspect();
+    EXPECT_NE(boot(), boot_before);
+  }
 }
 
 TEST_F(ServiceTest, ARefusedInstallationLeavesNothing) {
@@ -313,6 +332,33 @@ TEST_F(ServiceTest, ANewerReleaseWaitsInTheInboxOnce) {
   EXPECT_EQ(host_->run("cd " + root + "inbox/* && echo * bin/*"),
             "SHA256SUMS SHA256SUMS.minisig archive.tar.gz bin bundle.json bin/ondrel-gateway "
             "bin/ondrel-mux\n");
+}
+
+TEST_F(ServiceTest, AnUploadThatBreaksOffLeavesNothing) {
+  install();
+  const Delivery newer = deliver("stage", release("0.6.1"));
+  const std::string before = files();
+  const corvel::ProvisionTarget target{host_->target(), host_->key(), "main", port_, 1000};
+  const string_view body[] = {newer.body};
+
+  for (const auto& break_off : ways_to_break_off_) {
+    std::jthread sending([&] {
+      auto sent = corvel::run_helper_op(run_, target, newer.request, body, gone_.get_token());
+      ASSERT_FALSE(sent);
+      EXPECT_TRUE(sent.error().text.ends_with(
+          "\nРезультат не подтверждён. Проверьте состояние сервера перед повтором."))
+          << sent.error().text;
+    });
+    // The server receives it step by step, and stands still in the midst of it.
+    host_->run("until [ -s " + root + "inbox/tmp*/pair/bin/ondrel-gateway ]; do " +
+               "pkill -CONT -x python3; pkill -STOP -x python3; done");
+    break_off();
+    sending.join();
+    EXPECT_NE(std::system(("pgrep" + our_ssh_).c_str()), 0);
+    host_->run("pkill -CONT -x python3; while pgrep -x python3; do sleep 0.05; done");
+    EXPECT_EQ(files(), before);
+  }
+  EXPECT_EQ(send(newer), "");
 }
 
 TEST_F(ServiceTest, APowerCutLeavesTheOldStateOrTheNew) {

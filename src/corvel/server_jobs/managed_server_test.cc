@@ -7,6 +7,7 @@
 #include "base/sha256.h"
 #include "corvel/provision/server_programs.h"
 #include "corvel/server_jobs/server_work.h"
+#include "corvel/server_jobs/trust_server.h"
 #include "corvel/servers/ssh_profiles.h"
 #include "corvel/ssh/testing/ssh_server.h"
 #include "headless/release/testing/release_folder.h"
@@ -82,6 +83,7 @@ class ManagedServer : public testing::Test {
     move_guard();
     if (op == "install" || op == "stage") return receive(request), true;
     if (op == "persistence") return state.probe.linger = true;
+    if (op == "bootstrap") return *request.find("uid") == json::Value(0);
     if (op == "probe") return json::to_value(state.probe);
     if (op == "start" || op == "stop" || op == "restart") set_running(op != "stop");
     if (op == "enable" || op == "disable") state.details->managed->autostart = op + "d";
@@ -154,6 +156,22 @@ TEST_F(ManagedServer, AServiceIsChangedOnlyAsItWasSeen) {
   state.details->managed->verified = false;
   EXPECT_EQ(open(ReviewVerb{ServiceVerb::Start}),
             "Не подтверждён source.sha256. Сверьте источник и ключ на сервере до запуска.");
+}
+
+TEST_F(ManagedServer, RootMakesItsOwner) {
+  const HostKey key = nobodys_host_key();
+  testing::write_file(config / "id.pub", key.line + "\n");
+  const Bootstrap bootstrap{
+      .target = {.host = "bare", .port = 22, .login = "root", .identity = config / "id"},
+      .key = key,
+      .instance = "main",
+      .port = 27027,
+      .login = "owner",
+      .pubkey = key.line};
+  const std::stop_token never;
+  auto saved = run_bootstrap_step({config.path(), server, never}, managed_server_work(), bootstrap);
+  ASSERT_TRUE(saved) << saved.error().text;
+  EXPECT_EQ(saved->title, "Профиль SSH сохранён");
 }
 
 TEST_F(ManagedServer, LingerIsSwitchedOnForAnEmptyAccountToo) {

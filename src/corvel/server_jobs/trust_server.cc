@@ -131,9 +131,11 @@ Result<ManagePage> run_bootstrap_step(const JobContext& job, const ServerWork& w
   // The file may be another one than when the user agreed.
   if (TRY(read_identity_public_key(bootstrap.target)).line != bootstrap.pubkey)
     return refuse("Открытый ключ изменился");
-  ProvisionTarget account = account_of(bootstrap);
-  TRY(work.prepare_service_owner(job, account, bootstrap.login, bootstrap.pubkey));
+  ProvisionTarget root = account_of(bootstrap);
+  root.uid = 0;  // as the step before has found it
+  TRY(work.prepare_service_owner(job, root, bootstrap.login, bootstrap.pubkey));
 
+  ProvisionTarget account = account_of(bootstrap);
   account.target.login = bootstrap.login;
   auto server = run_probe_op(job.run, account, job.stop);
   if (!server || server->uid == 0 || server->installed || !server->linger) {
