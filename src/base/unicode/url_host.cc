@@ -125,8 +125,7 @@ std::optional<std::array<uint16_t, 2>> ipv4_groups(std::string_view text) {
   if (parts.size() != 4) return std::nullopt;
   uint32_t address = 0;
   for (std::string_view part : parts) {
-    bool is_number = !part.empty() && part.size() <= 3 &&
-                     std::ranges::all_of(part, is_digit) &&
+    bool is_number = !part.empty() && part.size() <= 3 && std::ranges::all_of(part, is_digit) &&
                      (part.size() == 1 || part[0] != '0');
     std::optional<uint64_t> number = is_number ? ipv4_number(part) : std::nullopt;
     if (!number || *number > 255) return std::nullopt;

@@ -4,10 +4,10 @@
 
 #include "corvel/server_jobs/check_server.h"
 #include "corvel/server_jobs/find_profiles.h"
+#include "corvel/server_jobs/management_pages.h"
 #include "corvel/server_jobs/pairing_page.h"
 #include "corvel/server_jobs/profile_pages.h"
 #include "corvel/server_jobs/run_admin_job.h"
-#include "corvel/server_jobs/management_pages.h"
 #include "corvel/server_jobs/trust_server.h"
 #include "corvel/servers/forget.h"
 #include "corvel/servers/profile_cancel.h"

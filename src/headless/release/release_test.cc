@@ -100,7 +100,8 @@ TEST_F(ReleaseTest, NothingDamagedOrForeignIsTaken) {
        "В подписанном выпуске нет Headless для архитектуры сервера"},
       {{.edit_sums = "echo >>SHA256SUMS"}, bad_sums},
       {{.edit_sums = "cat SHA256SUMS SHA256SUMS >two && mv two SHA256SUMS"}, bad_sums},
-      {{.edit_sums = "sed -i s/^./0/ SHA256SUMS && sed -i s/^0/1/ SHA256SUMS"},
+      // The digest's first digit goes to its end.
+      {{.edit_sums = "sed -i -E \"s/^(.)([^ ]+)/\\2\\1/\" SHA256SUMS"},
        "Неверный размер или SHA-256 архива Headless"},
       {{.word = "ondrel"}, unsigned_sums},
       {{.version = "1.2"}, "Некорректная версия Headless"},

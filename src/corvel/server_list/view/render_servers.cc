@@ -107,8 +107,8 @@ AnyElement ServersView::render_sheet(const SheetContext& sheet, Context& cx) {
   Div& column = sheet_column(sheet);
   if (view.is<DoorView::Page>()) {
     const ManagePage* page = page_.page();
-    bool is_search = page && page->prompt && !page->actions.empty() &&
-                     searched_text(page->actions[0].request);
+    bool is_search =
+        page && page->prompt && !page->actions.empty() && searched_text(page->actions[0].request);
     if (!page || !(sheet.is_short || is_search)) column.child(door.header(page_));
     column.child(manage_sheet(sheet, page_, listeners));
   } else {
