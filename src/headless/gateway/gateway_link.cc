@@ -130,6 +130,7 @@ LinkResult<GatewayLink> open_gateway_link(GatewayRoad road, const GatewayAccess&
   TRY(take_key(*deck, access.token, admission));
 
   gateway.deadline.extend(Phase::MuxStart, mux_time);
+  if (gateway.socket.write_sign()) (void)gateway.socket.flush();  // the next answer follows at once
   if (!std::holds_alternative<HelloMuxReady>(TRY(receive_hello(gateway))))
     return refuse_handshake();
   return go_live(std::move(gateway), allows_files, std::move(more));

@@ -76,6 +76,8 @@ class TunnelEnd {
   FarTunnelCarrier carrier_;
   /// Set when the connection has something to send or closes, perhaps while this thread ends.
   const std::shared_ptr<Wake> news_;
+  /// The first answers are short and come close together, so each gets a sign.
+  int greeting_answers_ = 4;
   /// What the connection has not been given yet.
   std::deque<std::string> received_;
   /// Why nothing can be sent any more. What the gateway said before is still read.
@@ -94,7 +96,14 @@ bool TunnelEnd::receive() {
       if (hand_on()) fail(reason_of(message.error()));
       return false;
     }
-    if (!*message) return hand_on() && count > 0;
+    if (!*message) {
+      // An error is told by the next write.
+      if (count > 0 && greeting_answers_ > 0) {
+        --greeting_answers_;
+        (void)socket_.write_sign();
+      }
+      return hand_on() && count > 0;
+    }
     if ((*message)->kind == WebSocket::Text) {
       fail("the far deck's gateway said something that is no tunnel frame");
       return false;

@@ -192,6 +192,13 @@ Result<> WebSocket::write(Kind kind, std::string_view bytes) {
   return state_->encrypt();
 }
 
+Result<> WebSocket::write_sign() {
+  const wslay_event_msg message{.opcode = WSLAY_PONG, .msg = nullptr, .msg_length = 0};
+  if (wslay_event_queue_msg(state_->frames.get(), &message) != 0)
+    return base::fail(ErrorKind::BrokenPipe, "the connection is closed");
+  return state_->encrypt();
+}
+
 Result<> WebSocket::flush() {
   return state_->stream.flush();
 }

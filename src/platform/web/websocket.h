@@ -47,6 +47,10 @@ class WebSocket {
   base::Result<std::optional<Message>> read();
   /// Takes the whole message; flush() sends it.
   base::Result<> write(Kind kind, std::string_view bytes);
+  /// The same for a sign of life that nobody answers. An SSH server on the way holds back the
+  /// second of two short messages until the first is acknowledged, which a silent system does some
+  /// 40 ms later; with this it is done at once.
+  base::Result<> write_sign();
   /// Sends as much as the socket takes.
   base::Result<> flush();
   /// How many bytes wait for the next flush().
