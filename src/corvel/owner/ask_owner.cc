@@ -1,5 +1,6 @@
 #include "corvel/owner/ask_owner.h"
 
+#include "corvel/provision/outcome_texts.h"
 #include "corvel/provision/server_programs.h"
 #include "corvel/servers/ssh_profiles.h"
 #include "corvel/ssh/refuse.h"
@@ -10,7 +11,7 @@ namespace corvel {
 using base::Result;
 
 std::unexpected<base::Error> unconfirmed_result(base::ErrorKind kind) {
-  return base::fail(kind, "Результат не подтверждён. Обновите состояние сервера перед повтором.");
+  return base::fail(kind, unconfirmed_change);
 }
 
 Result<std::string> encode_owner_request(const headless::profile::Address& route,

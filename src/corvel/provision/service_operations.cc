@@ -7,6 +7,7 @@
 #include "base/hex.h"
 #include "base/json/record.h"
 #include "base/sha256.h"
+#include "corvel/provision/outcome_texts.h"
 #include "corvel/provision/receipt.h"
 #include "corvel/provision/server_programs.h"
 #include "corvel/servers/ssh_profiles.h"
@@ -26,11 +27,6 @@ using headless::service::State;
 namespace {
 
 constexpr char invalid_reply[] = "Недопустимый ответ службы Headless";
-constexpr char unconfirmed[] =
-    "Результат не подтверждён. Обновите состояние сервера перед повтором.";
-constexpr char state_changed[] =
-    "Состояние Headless изменилось. Получите новое состояние и проверьте план.";
-
 std::string_view op_name(const ServiceOp& op) {
   if (!op.verb) return "inspect";
   switch (*op.verb) {
@@ -110,14 +106,14 @@ Result<State> run_service_op(const RunOnServer& run, const Entry& entry, const S
   auto answer =
       run({route.target, route.key, transaction_program(), request, patience_for(op), stop});
   // A change may have happened, whatever became of its answer.
-  if (!answer) return op.verb ? refuse(unconfirmed) : std::unexpected(answer.error());
-  if (stop.stop_requested()) return refuse(op.verb ? unconfirmed : "Операция отменена");
-  const auto refuse_reply = [&] { return refuse(op.verb ? unconfirmed : invalid_reply); };
+  if (!answer) return op.verb ? refuse(unconfirmed_change) : std::unexpected(answer.error());
+  if (stop.stop_requested()) return refuse(op.verb ? unconfirmed_change : "Операция отменена");
+  const auto refuse_reply = [&] { return refuse(op.verb ? unconfirmed_change : invalid_reply); };
   std::optional<Receipt> receipt = read_receipt(*answer, name);
   if (!receipt) return refuse_reply();
-  if (receipt->error == "Service plan changed") return refuse(state_changed);
+  if (receipt->error == "Service plan changed") return refuse(changed_state);
   if (receipt->error)
-    return refuse(op.verb ? *receipt->error + "\n" + unconfirmed : *receipt->error);
+    return refuse(op.verb ? *receipt->error + "\n" + unconfirmed_change : *receipt->error);
   auto state = json::from_value<State>(receipt->result);
   if (!state || !is_acceptable(*state, entry)) return refuse_reply();
   return state;
@@ -176,7 +172,7 @@ Result<> check_plan(const Delivery& plan, const Entry& entry, const State& state
   const std::string guard = TRY(check_for_change(state, entry, plan.source));
   if (plan.initial == state.probe.installed || plan.guard != guard ||
       !is_newer_than_all(plan.version, *state.details)) {
-    return refuse(state_changed);
+    return refuse(changed_state);
   }
   return check_manageable(plan.source, plan.version, entry, state.probe.installed);
 }

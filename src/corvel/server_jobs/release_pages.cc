@@ -5,6 +5,7 @@
 #include "base/sha256.h"
 #include "corvel/pages/display_text.h"
 #include "corvel/provision/deliver.h"
+#include "corvel/provision/outcome_texts.h"
 #include "corvel/provision/service_operations.h"
 #include "corvel/servers/server_list.h"
 #include "corvel/servers/ssh_profiles.h"
@@ -22,9 +23,6 @@ using headless::profile::Source;
 using headless::service::State;
 
 namespace {
-
-constexpr char unconfirmed[] =
-    "Результат не подтверждён. Обновите состояние сервера перед повтором.";
 
 Result<ManagedRelease> find_release(const OperationContext& context, const State& state,
                                     const Source& source, const OfficialReleases& official) {
@@ -66,7 +64,7 @@ Result<> remember_source(const OperationContext& context, const Source& source) 
   // The server has acted already, so others who write are waited for.
   auto lock = lock_server_list(context.job.config_dir, patience_for_keys);
   if (!lock || !replace_management_entry(*lock, context.entry, std::move(changed)))
-    return refuse(unconfirmed);
+    return refuse(unconfirmed_change);
   return {};
 }
 
@@ -157,10 +155,10 @@ Result<ManagePage> deliver_release(const OperationContext& context, const Delive
                             plan.initial ? DeliveryKind::Install : DeliveryKind::Stage, release,
                             official, context.job.stop));
   auto after = context.inspect();
-  if (!after) return refuse(unconfirmed);
+  if (!after) return refuse(unconfirmed_change);
   TRY(inspection_guard(*after));
   const Arrival arrival = arrival_of(plan, before, *after);
-  if (arrival == Arrival::Unconfirmed) return refuse(unconfirmed);
+  if (arrival == Arrival::Unconfirmed) return refuse(unconfirmed_change);
   TRY(remember_source(context, plan.source));
   const char* title = plan.initial                    ? "Headless запущен"
                       : arrival == Arrival::Installed ? "Поколение обновлено"

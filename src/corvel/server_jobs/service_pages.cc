@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "corvel/pages/display_text.h"
+#include "corvel/provision/outcome_texts.h"
 #include "corvel/provision/prepare_account.h"
 #include "corvel/provision/service_operations.h"
 #include "corvel/servers/ssh_route.h"
@@ -18,11 +19,6 @@ using headless::service::Managed;
 using headless::service::State;
 
 namespace {
-
-constexpr char state_changed[] =
-    "Состояние Headless изменилось. Получите новое состояние и проверьте план.";
-constexpr char unconfirmed[] =
-    "Результат не подтверждён. Обновите состояние сервера перед повтором.";
 
 struct Verb {
   ServiceVerb verb;
@@ -79,11 +75,11 @@ bool shows_effect(ServiceVerb verb, const State& state) {
 Result<ManagePage> apply_linger(const OperationContext& context, const std::string& guard) {
   const State before = TRY(context.inspect());
   if (TRY(inspection_guard(before)) != guard || !is_allowed(ServiceVerb::Linger, before))
-    return refuse(state_changed);
+    return refuse(changed_state);
   const ProvisionTarget target = provision_target(context.entry.route);
   TRY(run_persistence_op(context.job.run, target, context.entry.route.uid, context.job.stop));
   auto after = run_probe_op(context.job.run, target, context.job.stop);
-  if (!after || !after->linger) return refuse(unconfirmed);
+  if (!after || !after->linger) return refuse(unconfirmed_change);
   return ManagePage(
       "Работа после выхода разрешена",
       {context.destination(), fmt::format("UID {} · linger: да", context.entry.route.uid)});
@@ -108,7 +104,7 @@ std::string OperationContext::destination() const {
 Result<ManagePage> review_verb(const OperationContext& context, ServiceVerb verb) {
   const State state = TRY(context.inspect());
   const std::string guard = TRY(inspection_guard(state));
-  if (!is_allowed(verb, state)) return refuse(state_changed);
+  if (!is_allowed(verb, state)) return refuse(changed_state);
   const Verb& known = *std::ranges::find(verbs, verb, &Verb::verb);
   const headless::profile::Address& route = context.entry.route;
   ManagePage page(std::string(known.label) + "?",
@@ -138,7 +134,7 @@ Result<ManagePage> apply_verb(const OperationContext& context, const ApplyVerb& 
                                          {change.verb, change.guard}, context.job.stop));
   if (TRY(inspection_guard(after)) == change.guard || !after.details->managed ||
       !shows_effect(change.verb, after)) {
-    return refuse(unconfirmed);
+    return refuse(unconfirmed_change);
   }
   return ManagePage("Состояние службы проверено",
                     {context.destination(), sanitize_display_text(after.probe.summary)});

@@ -6,6 +6,7 @@
 
 #include "base/utf8.h"
 #include "corvel/pages/display_text.h"
+#include "corvel/provision/outcome_texts.h"
 #include "corvel/server_settings/sections.h"
 
 namespace corvel {
@@ -14,9 +15,6 @@ namespace {
 
 /// Nobody reads more of a name, and laying out a million characters takes long.
 constexpr size_t longest_text = 4000;
-
-constexpr std::string_view unconfirmed =
-    "Результат не подтверждён. Обновите состояние сервера перед повтором.";
 
 // ---- The page on top ----
 
@@ -250,7 +248,7 @@ base::Result<std::optional<owner::OwnerRequest>> run_action(ManagementEditor& ed
 void mark_result_unconfirmed(ManagementEditor& editor) {
   close_pages(editor);
   editor.pending = {owner::ReadSnapshot()};
-  editor.notice = {std::string(unconfirmed), PageTone::Error};
+  editor.notice = {std::string(unconfirmed_change), PageTone::Error};
 }
 
 }  // namespace corvel

@@ -1,5 +1,8 @@
 // The settings of headless servers on their page of the palette. The terminal behind them stays
 // connected.
+#include <algorithm>
+
+#include "corvel/servers/server_list.h"
 #include "corvel/terminal_view/corvel.h"
 
 namespace corvel {
@@ -15,11 +18,24 @@ static std::vector<ListedServer> list_servers(const Connections& connections) {
   return listed;
 }
 
+/// The same server may have a profile of its owner, too.
+static std::optional<std::string> fingerprint_of(const std::optional<std::string>& config_dir,
+                                                 const std::string& server_id) {
+  auto servers = config_dir ? read_server_list(*config_dir) : std::vector<headless::Server>();
+  if (!servers) return std::nullopt;
+  auto server = std::ranges::find(*servers, server_id, &headless::Server::id);
+  return server == servers->end() ? std::nullopt : std::optional(server->fingerprint);
+}
+
 HeadlessView::Start Corvel::headless_settings(Context& cx) const {
   HeadlessView::Start start{
       .config_dir = config_dir_, .jobs = headless_, .listed = list_servers(connections_)};
-  if (const auto* ssh = std::get_if<headless::FarSsh>(&connections_.current().source))
+  const SourceKind& source = connections_.current().source;
+  if (const auto* ssh = std::get_if<headless::FarSsh>(&source)) {
     start.current_key = ssh_name_key(ssh->route_id);
+  } else if (const auto* gateway = std::get_if<headless::FarWss>(&source)) {
+    start.current_fingerprint = fingerprint_of(config_dir_, gateway->server_id);
+  }
   start.connect = [view = cx.weak()](const PairedRoute& route, Window&, vantor::App& app) {
     (void)view.update(
         app, [&](Corvel& self, Context&) { self.machines_.leave_for({route.source, {}}); });

@@ -4,6 +4,7 @@
 
 #include <cerrno>
 
+#include "platform/sound/alsa_error.h"
 #include "platform/sound/quiet_alsa.h"
 
 namespace platform {
@@ -11,10 +12,6 @@ namespace platform {
 using base::Result;
 
 namespace {
-
-std::unexpected<base::Error> failure(const char* what, int error) {
-  return base::fail(base::ErrorKind::Other, std::string(what) + ": " + snd_strerror(error), error);
-}
 
 Result<> set_up(snd_pcm_t* device) {
   snd_pcm_hw_params_t* wanted = nullptr;
@@ -32,7 +29,7 @@ Result<> set_up(snd_pcm_t* device) {
   ask(snd_pcm_hw_params_set_period_size_near(device, wanted, &period, nullptr));
   ask(snd_pcm_hw_params_set_buffer_size_near(device, wanted, &size));
   ask(snd_pcm_hw_params(device, wanted));
-  if (error < 0) return failure("The sound device can't be set up", error);
+  if (error < 0) return alsa_error(error, "The sound device can't be set up");
   return {};
 }
 
@@ -47,7 +44,7 @@ Result<SoundOutput> SoundOutput::open() {
   quiet_alsa();
   snd_pcm_t* device = nullptr;
   int error = snd_pcm_open(&device, "default", SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK);
-  if (error < 0) return failure("There is no sound device", error);
+  if (error < 0) return alsa_error(error, "There is no sound device");
   SoundOutput output(device);
   TRY(set_up(device));
   return output;
@@ -61,7 +58,7 @@ Result<size_t> SoundOutput::write(std::span<const int16_t> values) {
     if (taken >= 0) return static_cast<size_t>(taken) * channels;
     if (taken == -EAGAIN) return 0;
     if (int error = snd_pcm_recover(device_.get(), static_cast<int>(taken), 1); error < 0)
-      return failure("The sound device stopped", error);
+      return alsa_error(error, "The sound device stopped");
   }
   return 0;
 }
