@@ -17,6 +17,7 @@ struct ListedServer {
   std::string caption;
   bool is_pooled = false;
   bool is_active = false;
+  friend bool operator==(const ListedServer&, const ListedServer&) = default;
 };
 
 struct ManagedServers {

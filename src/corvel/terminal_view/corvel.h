@@ -134,6 +134,7 @@ class Corvel {
   bool is_uncovered() const { return can_use_terminal() && !shelf_.is_shown(); }
   /// For the settings of headless servers, which the palette shows.
   HeadlessView::Start headless_settings(Context& cx) const;
+  std::vector<ListedServer> listed_servers() const;
   void leave_headless(Window& window, Context& cx);
   /// Whether what is typed is kept for a pane that is on its way.
   bool awaits_pane() const { return request_.is_pending(); }

@@ -7,13 +7,13 @@
 
 namespace corvel {
 
-static std::vector<ListedServer> list_servers(const Connections& connections) {
+std::vector<ListedServer> Corvel::listed_servers() const {
   std::vector<ListedServer> listed;
-  for (const auto& slot : connections.slots().all()) {
+  for (const auto& slot : connections_.slots().all()) {
     listed.push_back({.label = slot->label,
                       .caption = connection_caption(*slot),
                       .is_pooled = slot->pooled,
-                      .is_active = connections.is_current(*slot)});
+                      .is_active = connections_.is_current(*slot)});
   }
   return listed;
 }
@@ -29,7 +29,7 @@ static std::optional<std::string> fingerprint_of(const std::optional<std::string
 
 HeadlessView::Start Corvel::headless_settings(Context& cx) const {
   HeadlessView::Start start{
-      .config_dir = config_dir_, .jobs = headless_, .listed = list_servers(connections_)};
+      .config_dir = config_dir_, .jobs = headless_, .listed = listed_servers()};
   const SourceKind& source = connections_.current().source;
   if (const auto* ssh = std::get_if<headless::FarSsh>(&source)) {
     start.current_key = ssh_name_key(ssh->route_id);

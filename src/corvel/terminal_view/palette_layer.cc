@@ -62,6 +62,13 @@ void PaletteLayer::open_sessions(Corvel& corvel, Window& window, Context& cx) {
   follow_page(corvel, window, cx);
 }
 
+void PaletteLayer::follow_servers(const Corvel& corvel, Window& window, Context& cx) {
+  if (!headless_) return;
+  headless_->update(cx, [&](HeadlessView& settings, HeadlessView::Context& cx) {
+    settings.set_listed(corvel.listed_servers(), window, cx);
+  });
+}
+
 void PaletteLayer::close_headless() {
   has_lost_focus_ |= headless_.has_value();
   headless_.reset();

@@ -26,6 +26,8 @@ class PaletteLayer final : public Layer {
   /// After somebody has chosen a page: they come with theirs, and go with it.
   void follow_page(Corvel& corvel, Window& window, Context& cx);
   void open_sessions(Corvel& corvel, Window& window, Context& cx);
+  /// A connection has changed, and their page may tell of it.
+  void follow_servers(const Corvel& corvel, Window& window, Context& cx);
   /// They have gone with the palette, and had the focus.
   bool take_lost_focus() { return std::exchange(has_lost_focus_, false); }
 

@@ -95,8 +95,13 @@ void HeadlessView::show_servers(Window& window, Context& cx) {
 }
 
 void HeadlessView::set_listed(std::vector<ListedServer> listed, Window& window, Context& cx) {
+  if (start_.listed == listed) return;
   start_.listed = std::move(listed);
-  if (is_at_root_) show_servers(window, cx);
+  if (!is_at_root_) return;
+  const PageControl focused = page_.focused();
+  show_servers(window, cx);
+  page_.focus(focused);
+  place_focus(window);
 }
 
 void HeadlessView::go_back(Window& window, Context& cx) {

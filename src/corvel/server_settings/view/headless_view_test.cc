@@ -142,6 +142,18 @@ TEST_F(HeadlessSettings, WhoeverGoesBackHearsNothingOfTheAnswer) {
   EXPECT_THAT(seen(), HasSubstr("Управление сервером"));
 }
 
+TEST_F(HeadlessSettings, TheListedServersChangeUnderTheSameFocus) {
+  show();
+  press("tab");
+  ASSERT_TRUE(shown_->app->update_root<HeadlessView>(
+      shown_->window, [](HeadlessView& view, vantor::Window& window, auto& cx) {
+        view.set_listed({{.label = "Дача", .caption = "● 3 панели"}}, window, cx);
+      }));
+  EXPECT_THAT(seen(), HasSubstr("Дача — ● 3 панели"));
+  press("enter");
+  EXPECT_THAT(seen(), HasSubstr("Через SSH"));
+}
+
 TEST_F(HeadlessSettings, AFailedChangeEndsTheEditor) {
   open();
   choose("Доступ");
