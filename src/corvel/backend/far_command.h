@@ -15,8 +15,8 @@
 #include <variant>
 #include <vector>
 
+#include "corvel/backend/active_pane_key.h"
 #include "corvel/backend/manage_request.h"
-#include "corvel/backend/pane_key.h"
 #include "corvel/backend/paste.h"
 #include "headless/mux/pane_link.h"
 

@@ -2,8 +2,8 @@
 #pragma once
 #include <memory>
 
+#include "corvel/backend/active_pane_key.h"
 #include "corvel/backend/connected_brain.h"
-#include "corvel/backend/pane_key.h"
 #include "headless/terminal/glass_pane.h"
 
 namespace corvel {

@@ -11,7 +11,7 @@
 #include <variant>
 
 #include "base/channel.h"
-#include "corvel/backend/pane_key.h"
+#include "corvel/backend/active_pane_key.h"
 #include "headless/mux/connection.h"
 #include "headless/mux/pane_stream.h"
 #include "headless/terminal/glass_pane.h"

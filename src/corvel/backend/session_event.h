@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "base/channel.h"
+#include "corvel/backend/active_pane_key.h"
 #include "corvel/backend/connected_brain.h"
 #include "corvel/backend/manage_request.h"
-#include "corvel/backend/pane_key.h"
 #include "corvel/backend/projected_session.h"
 #include "headless/session/space_info.h"
 #include "headless/terminal/glass_pane.h"

@@ -8,8 +8,8 @@
 
 #include "base/channel.h"
 #include "base/result.h"
+#include "corvel/backend/active_pane_key.h"
 #include "corvel/backend/connected_brain.h"
-#include "corvel/backend/pane_key.h"
 #include "corvel/backend/projected_session.h"
 #include "corvel/backend/session_bell.h"
 #include "corvel/backend/session_event.h"

@@ -5,7 +5,7 @@
 
 #include <future>
 
-#include "corvel/owner/owner_state.h"
+#include "corvel/owner/fetch_owner_state.h"
 #include "corvel/provision/gateway_endpoint.h"
 #include "corvel/provision/testing/owned_server.h"
 #include "corvel/servers/profile_changes.h"

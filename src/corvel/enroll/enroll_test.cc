@@ -7,7 +7,7 @@
 
 #include "base/thread.h"
 #include "corvel/enroll/private_helper.h"
-#include "corvel/servers/server_list.h"
+#include "corvel/servers/server_list_file.h"
 #include "headless/mux/connection.h"
 #include "headless/mux/local_mux.h"
 #include "headless/records/invitation.h"

@@ -7,7 +7,7 @@
 
 #include "base/hex.h"
 #include "corvel/connect/dial_gateway.h"
-#include "corvel/servers/server_list.h"
+#include "corvel/servers/server_list_file.h"
 #include "platform/os/network.h"
 
 namespace corvel {

@@ -7,7 +7,7 @@
 #include "base/sha256.h"
 #include "corvel/enroll/local_enrollment.h"
 #include "corvel/enroll/verify_places.h"
-#include "corvel/servers/server_list.h"
+#include "corvel/servers/server_list_file.h"
 #include "platform/os/path.h"
 #include "platform/os/program.h"
 #include "platform/os/secrets.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
-#include "corvel/files/path_text.h"
+#include "corvel/files/remote_path.h"
 #include "platform/image/image.h"
 
 namespace corvel {

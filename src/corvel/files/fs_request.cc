@@ -1,6 +1,6 @@
 #include "corvel/files/fs_request.h"
 
-#include "corvel/files/path_text.h"
+#include "corvel/files/remote_path.h"
 #include "corvel/servers/access_guard.h"
 
 namespace corvel {

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "corvel/files/path_text.h"
+#include "corvel/files/remote_path.h"
 
 namespace corvel {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "corvel/files/path_text.h"
+#include "corvel/files/remote_path.h"
 
 namespace corvel {
 

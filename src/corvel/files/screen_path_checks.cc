@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "corvel/files/path_probes.h"
-#include "corvel/files/path_text.h"
+#include "corvel/files/remote_path.h"
 
 namespace corvel {
 

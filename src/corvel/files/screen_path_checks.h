@@ -18,7 +18,7 @@
 #include <string_view>
 #include <vector>
 
-#include "corvel/backend/pane_key.h"
+#include "corvel/backend/active_pane_key.h"
 #include "corvel/files/file_origin.h"
 
 namespace corvel {

@@ -10,7 +10,7 @@
 #include <variant>
 #include <vector>
 
-#include "corvel/backend/pane_key.h"
+#include "corvel/backend/active_pane_key.h"
 #include "corvel/jump/jump_search.h"
 
 namespace corvel {

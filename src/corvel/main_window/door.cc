@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "corvel/server_jobs/headless_jobs.h"
+#include "corvel/server_jobs/make_headless_jobs.h"
 #include "corvel/terminal_view/relay.h"
 
 namespace corvel {

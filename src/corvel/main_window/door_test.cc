@@ -6,7 +6,7 @@
 
 #include "corvel/main_window/testing/visitor.h"
 #include "corvel/servers/pool_file.h"
-#include "corvel/servers/server_list.h"
+#include "corvel/servers/server_list_file.h"
 #include "peers/gateway/gateway.h"
 #include "platform/desktop/keyboard.h"
 

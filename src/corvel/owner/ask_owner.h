@@ -1,5 +1,5 @@
 // One request to the gateway of a server in its owner's name, whatever its version: what both kinds
-// of questions, those of owner_state.h and of owner_session.h, have in common.
+// of questions, those of fetch_owner_state.h and of owner_session.h, have in common.
 #pragma once
 #include <chrono>
 #include <functional>

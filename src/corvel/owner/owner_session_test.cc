@@ -5,7 +5,7 @@
 
 #include <thread>
 
-#include "corvel/owner/owner_state.h"
+#include "corvel/owner/fetch_owner_state.h"
 #include "corvel/provision/provision_target.h"
 #include "corvel/provision/testing/owned_server.h"
 #include "corvel/servers/profile_changes.h"

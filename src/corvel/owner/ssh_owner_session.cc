@@ -1,6 +1,6 @@
 #include "corvel/owner/ssh_owner_session.h"
 
-#include "corvel/owner/owner_state.h"
+#include "corvel/owner/fetch_owner_state.h"
 #include "corvel/provision/gateway_endpoint.h"
 #include "corvel/servers/ssh_profiles.h"
 

@@ -229,7 +229,7 @@ void Palette::settle_request(std::string_view note) {
   }
 }
 
-void Palette::show_servers(std::vector<ConnectedServer> servers, ServerList::Active active) {
+void Palette::show_servers(std::vector<ConnectedServer> servers, ServerTree::Active active) {
   const bool was_open = servers_.is_open();
   servers_.show(std::move(servers), std::move(active));
   servers_.set_filter(sessions_.words());

@@ -9,7 +9,7 @@
 // Its parts are tried by themselves:
 //
 //   session_list.h      the sessions of one server, and the filter
-//   server_list.h       those of all servers, where there are several
+//   server_tree.h       those of all servers, where there are several
 //   palette_request.h   the request under way, and the line that tells of it
 //   palette_form.h      the open form
 //   machines.h          the machines behind the server
@@ -33,9 +33,9 @@
 #include "corvel/palette/machines.h"
 #include "corvel/palette/palette_form.h"
 #include "corvel/palette/palette_request.h"
-#include "corvel/palette/server_list.h"
+#include "corvel/palette/server_tree.h"
 #include "corvel/palette/session_list.h"
-#include "corvel/settings/session_settings.h"
+#include "corvel/settings/session_settings_file.h"
 
 namespace corvel {
 
@@ -80,7 +80,7 @@ class Palette {
   /// of its list.
   SlotId server() const { return server_; }
   const SessionList& sessions() const { return sessions_; }
-  const ServerList& servers() const { return servers_; }
+  const ServerTree& servers() const { return servers_; }
   // Of the list that is shown.
   size_t row_count() const;
   std::optional<size_t> selected_row() const;
@@ -134,7 +134,7 @@ class Palette {
   /// empty where they have only changed.
   void show_sessions(SessionList::Contents contents, std::optional<PaneKey> active,
                      std::string_view note);
-  void show_servers(std::vector<ConnectedServer> servers, ServerList::Active active);
+  void show_servers(std::vector<ConnectedServer> servers, ServerTree::Active active);
   /// The answer to a change that was asked for.
   void apply(const Source& source, ManageOutcome outcome, uint64_t stamp);
   /// Whether a terminal that has just opened is what the user waits for.
@@ -253,7 +253,7 @@ class Palette {
 
   SlotId server_ = SlotId::None;
   SessionList sessions_;
-  ServerList servers_;
+  ServerTree servers_;
   PaletteRequest request_;
   std::optional<PaletteForm> form_;
   Page page_ = Page::Sessions;

@@ -8,8 +8,8 @@
 #include <string_view>
 #include <variant>
 
+#include "corvel/backend/active_pane_key.h"
 #include "corvel/backend/manage_request.h"
-#include "corvel/backend/pane_key.h"
 #include "corvel/backend/slot_id.h"
 
 namespace corvel {

@@ -2,8 +2,8 @@
 #pragma once
 #include <variant>
 
+#include "corvel/backend/active_pane_key.h"
 #include "corvel/backend/manage_request.h"
-#include "corvel/backend/pane_key.h"
 
 namespace corvel {
 

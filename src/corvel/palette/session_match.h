@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "corvel/backend/pane_key.h"
+#include "corvel/backend/active_pane_key.h"
 #include "corvel/backend/projected_session.h"
 #include "corvel/palette/session_search.h"
 

@@ -12,7 +12,7 @@
 #include <string>
 #include <string_view>
 
-#include "corvel/ssh/host_key.h"
+#include "corvel/ssh/pinned_host_key.h"
 #include "corvel/ssh/target.h"
 
 namespace corvel {

@@ -7,7 +7,7 @@
 #include <string>
 #include <variant>
 
-#include "corvel/backend/pane_key.h"
+#include "corvel/backend/active_pane_key.h"
 #include "corvel/files/file_origin.h"
 #include "corvel/screen/cell_metrics.h"
 #include "corvel/screen/screen_item.h"

@@ -5,7 +5,7 @@
 
 #include "base/ascii.h"
 #include "base/trim.h"
-#include "corvel/files/path_text.h"
+#include "corvel/files/remote_path.h"
 
 namespace corvel {
 

@@ -12,7 +12,7 @@
 #include <string>
 #include <variant>
 
-#include "corvel/backend/pane_key.h"
+#include "corvel/backend/active_pane_key.h"
 #include "corvel/screen/cell_metrics.h"
 #include "corvel/screen/mouse_report.h"
 #include "corvel/screen/open_item.h"

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "corvel/pages/ssh_profile_lines.h"
 #include "corvel/server_jobs/server_line.h"
+#include "corvel/server_pages/ssh_profile_lines.h"
 #include "corvel/servers/ssh_route.h"
 #include "corvel/ssh/probe.h"
 #include "corvel/ssh/resolve.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "corvel/pages/manage_page.h"
+#include "corvel/server_pages/manage_page.h"
 #include "corvel/ssh/client.h"
 
 namespace corvel {

@@ -1,6 +1,6 @@
 // The public half of the key that a user logs in with: a new account on a server lets it in.
 #pragma once
-#include "corvel/ssh/host_key.h"
+#include "corvel/ssh/pinned_host_key.h"
 #include "corvel/ssh/target.h"
 
 namespace corvel {

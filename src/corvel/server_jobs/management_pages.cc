@@ -5,11 +5,11 @@
 #include <algorithm>
 
 #include "base/sha256.h"
-#include "corvel/owner/owner_state.h"
-#include "corvel/pages/display_text.h"
-#include "corvel/pages/pairing_section.h"
-#include "corvel/pages/ssh_profile_lines.h"
+#include "corvel/owner/fetch_owner_state.h"
 #include "corvel/provision/gateway_endpoint.h"
+#include "corvel/server_pages/display_text.h"
+#include "corvel/server_pages/pairing_section.h"
+#include "corvel/server_pages/ssh_profile_lines.h"
 #include "corvel/servers/ssh_route.h"
 #include "corvel/ssh/refuse.h"
 #include "headless/release/version.h"

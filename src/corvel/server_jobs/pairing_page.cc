@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "base/ascii.h"
-#include "corvel/owner/owner_state.h"
-#include "corvel/pages/display_text.h"
+#include "corvel/owner/fetch_owner_state.h"
 #include "corvel/provision/gateway_endpoint.h"
+#include "corvel/server_pages/display_text.h"
 #include "corvel/servers/ssh_profiles.h"
 #include "corvel/servers/ssh_route.h"
 #include "corvel/ssh/refuse.h"

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "corvel/pages/ssh_profile_lines.h"
+#include "corvel/server_pages/ssh_profile_lines.h"
 #include "corvel/servers/ssh_route.h"
 
 namespace corvel {

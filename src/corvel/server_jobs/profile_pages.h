@@ -1,7 +1,7 @@
 // The pages of a server that is managed over SSH and need nothing of it: that it is saved now, how
 // it is reached, and forgetting it.
 #pragma once
-#include "corvel/pages/manage_page.h"
+#include "corvel/server_pages/manage_page.h"
 
 namespace corvel {
 

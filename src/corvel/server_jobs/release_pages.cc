@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 
 #include "base/sha256.h"
-#include "corvel/pages/display_text.h"
 #include "corvel/provision/deliver.h"
 #include "corvel/provision/outcome_texts.h"
 #include "corvel/provision/service_operations.h"
-#include "corvel/servers/server_list.h"
+#include "corvel/server_pages/display_text.h"
+#include "corvel/servers/server_list_file.h"
 #include "corvel/servers/ssh_profiles.h"
 #include "corvel/ssh/refuse.h"
 

@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include "corvel/owner/owner_state.h"
-#include "corvel/pages/display_text.h"
-#include "corvel/pages/pairing_section.h"
+#include "corvel/owner/fetch_owner_state.h"
 #include "corvel/provision/gateway_endpoint.h"
 #include "corvel/server_jobs/pairing_page.h"
+#include "corvel/server_pages/display_text.h"
+#include "corvel/server_pages/pairing_section.h"
 #include "corvel/servers/profile_changes.h"
 #include "corvel/servers/ssh_route.h"
 

@@ -2,8 +2,8 @@
 #pragma once
 #include <string_view>
 
-#include "corvel/pages/admin_outcome.h"
 #include "corvel/server_jobs/server_work.h"
+#include "corvel/server_pages/admin_outcome.h"
 
 namespace corvel {
 

@@ -12,8 +12,8 @@
 #include <string>
 #include <string_view>
 
-#include "corvel/pages/manage_page.h"
 #include "corvel/provision/provision_target.h"
+#include "corvel/server_pages/manage_page.h"
 #include "headless/records/service_state.h"
 #include "headless/release/managed_release.h"
 

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "corvel/pages/display_text.h"
 #include "corvel/provision/outcome_texts.h"
 #include "corvel/provision/prepare_account.h"
 #include "corvel/provision/service_operations.h"
+#include "corvel/server_pages/display_text.h"
 #include "corvel/servers/ssh_route.h"
 #include "corvel/ssh/refuse.h"
 

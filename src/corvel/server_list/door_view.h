@@ -68,7 +68,7 @@ struct DoorView {
     std::optional<std::string> name;
   };
   struct Theme {};
-  /// One of pages/, with a focus of its own.
+  /// One of server_pages/, with a focus of its own.
   struct Page {};
   /// Of servers that the user owns. That is a view of its own.
   struct Settings {};

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "corvel/servers/owner_profiles.h"
-#include "corvel/servers/server_list.h"
+#include "corvel/servers/server_list_file.h"
 
 namespace corvel {
 
@@ -29,10 +29,10 @@ void ServerLists::refresh(const std::optional<std::string>& config_dir,
 
   is_available_ = servers || (profiles && !profiles->empty());
   notice_ = !is_available_ ? ""
-            : !servers     ? "Список прямых подключений недоступен."
-            : !profiles    ? "Список SSH недоступен."
-            : !names       ? "Названия недоступны. Показаны адреса."
-                           : "";
+            : !servers  ? "Список прямых подключений недоступен."
+            : !profiles ? "Список SSH недоступен."
+            : !names    ? "Названия недоступны. Показаны адреса."
+                        : "";
   names_ = names ? *std::move(names) : ConnectionNames();
   pool_ = pool ? std::move(pool->entries) : std::vector<PoolEntry>();
 

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "corvel/pages/device_names.h"
-#include "corvel/pages/time_text.h"
+#include "corvel/server_pages/device_names.h"
+#include "corvel/server_pages/time_text.h"
 #include "corvel/server_settings/device_access.h"
 #include "corvel/server_settings/invite_host.h"
 #include "corvel/server_settings/sections.h"

@@ -6,8 +6,8 @@
 
 #include "base/trim.h"
 #include "base/utf8.h"
-#include "corvel/pages/machine_text.h"
-#include "corvel/pages/typed_text.h"
+#include "corvel/server_pages/machine_text.h"
+#include "corvel/server_pages/typed_text.h"
 #include "corvel/server_settings/sections.h"
 
 namespace corvel {

@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "base/trim.h"
-#include "corvel/pages/machine_text.h"
-#include "corvel/pages/time_text.h"
-#include "corvel/pages/typed_text.h"
+#include "corvel/server_pages/machine_text.h"
+#include "corvel/server_pages/time_text.h"
+#include "corvel/server_pages/typed_text.h"
 #include "corvel/server_settings/model_server.h"
 #include "corvel/server_settings/sections.h"
 
@@ -82,7 +82,7 @@ void add_provider(EditorSheet& sheet, const owner::Policy& policy) {
 }
 
 void add_switch(EditorSheet& sheet, const owner::Policy& policy, std::string label,
-                bool owner::Policy::* member) {
+                bool owner::Policy::*member) {
   sheet.action(std::move(label), changes([member](ManagementEditor& e) {
                  bool& value = e.captions.policy.*member;
                  value = !value;

@@ -5,9 +5,9 @@
 #include <array>
 
 #include "base/ascii.h"
-#include "corvel/pages/machine_text.h"
-#include "corvel/pages/time_text.h"
-#include "corvel/pages/typed_text.h"
+#include "corvel/server_pages/machine_text.h"
+#include "corvel/server_pages/time_text.h"
+#include "corvel/server_pages/typed_text.h"
 #include "corvel/server_settings/device_access.h"
 #include "corvel/server_settings/sections.h"
 #include "corvel/servers/ssh_profiles.h"
@@ -196,7 +196,7 @@ struct DeviceSheet {
 
   // ---- Changed together ----
 
-  void flip(std::string label, bool DeviceDraft::* member) const {
+  void flip(std::string label, bool DeviceDraft::*member) const {
     sheet.action(std::move(label), changes([member](ManagementEditor& e) {
                    if (e.device) (*e.device).*member = !((*e.device).*member);
                  }),

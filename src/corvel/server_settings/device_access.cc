@@ -6,7 +6,7 @@
 
 #include "base/ascii.h"
 #include "base/trim.h"
-#include "corvel/pages/machine_text.h"
+#include "corvel/server_pages/machine_text.h"
 
 namespace corvel {
 

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "base/utf8.h"
-#include "corvel/pages/display_text.h"
 #include "corvel/provision/outcome_texts.h"
+#include "corvel/server_pages/display_text.h"
 #include "corvel/server_settings/sections.h"
 
 namespace corvel {

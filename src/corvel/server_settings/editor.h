@@ -17,7 +17,7 @@
 
 #include "base/instant.h"
 #include "corvel/owner/owner_session.h"
-#include "corvel/pages/manage_page.h"
+#include "corvel/server_pages/manage_page.h"
 #include "corvel/server_settings/editor_page.h"
 
 namespace corvel {

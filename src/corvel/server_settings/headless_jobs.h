@@ -7,7 +7,7 @@
 #include <string>
 
 #include "corvel/owner/owner_session.h"
-#include "corvel/pages/admin_outcome.h"
+#include "corvel/server_pages/admin_outcome.h"
 #include "corvel/servers/ssh_profiles.h"
 
 namespace corvel {

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <chrono>
 
-#include "corvel/pages/time_text.h"
-#include "corvel/pages/typed_text.h"
+#include "corvel/server_pages/time_text.h"
+#include "corvel/server_pages/typed_text.h"
 #include "corvel/server_settings/invite_host.h"
 #include "corvel/server_settings/sections.h"
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
-#include "corvel/pages/typed_text.h"
+#include "corvel/server_pages/typed_text.h"
 #include "headless/records/invitation.h"
 #include "platform/os/socket.h"
 

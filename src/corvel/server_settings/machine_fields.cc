@@ -5,7 +5,7 @@
 
 #include "base/ascii.h"
 #include "base/decimal.h"
-#include "corvel/pages/typed_text.h"
+#include "corvel/server_pages/typed_text.h"
 #include "corvel/ssh/target.h"
 #include "headless/mux/local_mux.h"
 

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "corvel/pages/machine_text.h"
+#include "corvel/server_pages/machine_text.h"
 #include "corvel/server_settings/device_access.h"
 #include "corvel/server_settings/machine_fields.h"
 #include "corvel/server_settings/sections.h"

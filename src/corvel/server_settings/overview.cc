@@ -6,9 +6,9 @@
 
 #include "base/decimal.h"
 #include "base/trim.h"
-#include "corvel/pages/display_text.h"
-#include "corvel/pages/machine_text.h"
-#include "corvel/pages/time_text.h"
+#include "corvel/server_pages/display_text.h"
+#include "corvel/server_pages/machine_text.h"
+#include "corvel/server_pages/time_text.h"
 #include "corvel/server_settings/invite_host.h"
 #include "corvel/server_settings/sections.h"
 

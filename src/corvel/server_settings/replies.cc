@@ -8,7 +8,7 @@
 
 #include "base/decimal.h"
 #include "base/hex.h"
-#include "corvel/pages/machine_text.h"
+#include "corvel/server_pages/machine_text.h"
 #include "corvel/server_settings/sections.h"
 
 namespace corvel {

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
-#include "corvel/pages/display_text.h"
+#include "corvel/server_pages/display_text.h"
 
 namespace corvel {
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "corvel/pages/manage_page.h"
+#include "corvel/server_pages/manage_page.h"
 #include "corvel/servers/connection_names.h"
 #include "corvel/servers/owner_profiles.h"
 

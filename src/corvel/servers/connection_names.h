@@ -7,7 +7,7 @@
 
 #include "base/result.h"
 #include "corvel/profile/folder_watcher.h"
-#include "corvel/servers/server_list.h"
+#include "corvel/servers/server_list_file.h"
 
 namespace corvel {
 

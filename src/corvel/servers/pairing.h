@@ -11,7 +11,7 @@
 
 #include "corvel/profile/folder_watcher.h"
 #include "corvel/servers/access_guard.h"
-#include "corvel/servers/server_list.h"
+#include "corvel/servers/server_list_file.h"
 #include "headless/records/invitation.h"
 
 namespace corvel {

@@ -16,7 +16,7 @@
 #include "corvel/servers/connection_names.h"
 #include "corvel/servers/remembered_terminal.h"
 #include "corvel/settings/paused_file.h"
-#include "corvel/ssh/host_key.h"
+#include "corvel/ssh/pinned_host_key.h"
 #include "corvel/ssh/refuse.h"
 #include "corvel/ssh/target.h"
 #include "headless/mux/local_mux.h"
@@ -154,8 +154,9 @@ Result<Catalogue> read_management_profiles(const std::string& config_dir) {
 
 Result<Entry> find_management_profile(const std::string& config_dir, std::string_view route_id) {
   Catalogue catalogue = TRY(read_management_profiles(config_dir));
-  auto found = std::ranges::find(catalogue.entries, route_id,
-                                 [](const Entry& entry) -> const auto& { return entry.route.id; });
+  auto found = std::ranges::find(
+      catalogue.entries, route_id,
+      [](const Entry& entry) -> const auto& { return entry.route.id; });
   if (found == catalogue.entries.end()) return ssh_profile_changed();
   return std::move(*found);
 }

@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "base/result.h"
-#include "corvel/servers/server_list.h"
+#include "corvel/servers/server_list_file.h"
 #include "headless/records/ssh_profile.h"
 
 namespace corvel {

@@ -10,7 +10,7 @@
 #include <variant>
 
 #include "base/channel.h"
-#include "corvel/settings/session_settings.h"
+#include "corvel/settings/session_settings_file.h"
 
 namespace corvel {
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <variant>
 
-#include "corvel/ssh/host_key.h"
+#include "corvel/ssh/pinned_host_key.h"
 #include "corvel/ssh/target.h"
 #include "platform/os/child.h"
 #include "platform/os/socket.h"

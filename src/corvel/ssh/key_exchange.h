@@ -5,7 +5,7 @@
 #include <string>
 
 #include "corvel/ssh/deadline.h"
-#include "corvel/ssh/host_key.h"
+#include "corvel/ssh/pinned_host_key.h"
 #include "corvel/ssh/target.h"
 
 namespace corvel {

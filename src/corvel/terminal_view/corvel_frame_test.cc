@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "corvel/appearance/appearance_menu.h"
-#include "corvel/settings/session_settings.h"
+#include "corvel/settings/session_settings_file.h"
 #include "corvel/terminal_view/testing/desk.h"
 #include "platform/desktop/keyboard.h"
 

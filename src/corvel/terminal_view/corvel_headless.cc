@@ -2,7 +2,7 @@
 // connected.
 #include <algorithm>
 
-#include "corvel/servers/server_list.h"
+#include "corvel/servers/server_list_file.h"
 #include "corvel/terminal_view/corvel.h"
 
 namespace corvel {
@@ -37,8 +37,9 @@ HeadlessView::Start Corvel::headless_settings(Context& cx) const {
     start.current_fingerprint = fingerprint_of(config_dir_, gateway->server_id);
   }
   start.connect = [view = cx.weak()](const PairedRoute& route, Window&, vantor::App& app) {
-    (void)view.update(
-        app, [&](Corvel& self, Context&) { self.machines_.leave_for({route.source, {}}); });
+    (void)view.update(app, [&](Corvel& self, Context&) {
+      self.machines_.leave_for({route.source, {}});
+    });
   };
   return start;
 }

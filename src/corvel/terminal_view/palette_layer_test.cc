@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "corvel/palette/testing/sample_session.h"
-#include "corvel/settings/session_settings.h"
+#include "corvel/settings/session_settings_file.h"
 #include "corvel/terminal_view/testing/desk.h"
 #include "platform/desktop/keyboard.h"
 

@@ -7,7 +7,7 @@
 #include "base/decimal.h"
 #include "base/unicode/url.h"
 #include "base/utf8.h"
-#include "corvel/files/path_text.h"
+#include "corvel/files/remote_path.h"
 
 namespace corvel {
 

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "corvel/files/path_text.h"
+#include "corvel/files/remote_path.h"
 
 namespace corvel {
 

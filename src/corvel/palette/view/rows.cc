@@ -310,7 +310,7 @@ static Div& server_line(const FrameRef& frame, const ServerRow& row, const RowLo
                         vantor::Window& window) {
   using Kind = ServerRow::Kind;
   const Palette& palette = *frame->palette;
-  const ServerList& servers = palette.servers();
+  const ServerTree& servers = palette.servers();
   const std::string detail = shown_title(servers.detail(row));
   if (row.kind == Kind::Tab) {
     const vantor::Hsla& color =
@@ -363,7 +363,7 @@ static Div& server_line(const FrameRef& frame, const ServerRow& row, const RowLo
 }
 
 Div& server_row(const FrameRef& frame, size_t index, Window& window) {
-  const ServerList& servers = frame->palette->servers();
+  const ServerTree& servers = frame->palette->servers();
   const ServerRow& row = servers.rows()[index];
   const ServerRowKey key = servers.key(row);
   const RowLook look(*frame, servers.selected() == index);

@@ -3,9 +3,9 @@
 
 #include "corvel/invitation/error_text.h"
 #include "corvel/invitation/qr_invitation.h"
-#include "corvel/pages/ssh_form_page.h"
-#include "corvel/pages/view/run_request.h"
 #include "corvel/server_list/view/servers_view.h"
+#include "corvel/server_pages/ssh_form_page.h"
+#include "corvel/server_pages/view/run_request.h"
 #include "vantor/platform/receive.h"
 
 namespace corvel {

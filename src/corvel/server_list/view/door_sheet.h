@@ -1,9 +1,9 @@
 // What the pages of the servers window look like, but for the list itself (server_row.h) and the
-// pages of pages/.
+// pages of server_pages/.
 #pragma once
-#include "corvel/pages/view/open_page.h"
 #include "corvel/server_list/view/door_page.h"
 #include "corvel/server_list/view/server_row.h"
+#include "corvel/server_pages/view/open_page.h"
 #include "corvel/settings/appearance_file.h"
 
 namespace corvel {

@@ -3,7 +3,7 @@
 #pragma once
 #include <string_view>
 
-#include "corvel/pages/view/sheet.h"
+#include "corvel/server_pages/view/sheet.h"
 
 namespace corvel {
 

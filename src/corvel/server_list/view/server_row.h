@@ -2,8 +2,8 @@
 #pragma once
 #include <functional>
 
-#include "corvel/pages/view/sheet.h"
 #include "corvel/server_list/door_view.h"
+#include "corvel/server_pages/view/sheet.h"
 
 namespace corvel {
 

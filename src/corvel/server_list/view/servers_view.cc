@@ -3,8 +3,8 @@
 
 #include <utility>
 
-#include "corvel/pages/view/page_keys.h"
-#include "corvel/pages/view/paste_line.h"
+#include "corvel/server_pages/view/page_keys.h"
+#include "corvel/server_pages/view/paste_line.h"
 #include "corvel/wsl/registrations.h"
 #include "vantor/platform/receive.h"
 

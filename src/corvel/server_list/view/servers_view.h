@@ -15,11 +15,11 @@
 #include <string_view>
 
 #include "corvel/chrome/shelf.h"
-#include "corvel/pages/view/manage_sheet.h"
-#include "corvel/pages/view/seen_mark.h"
-#include "corvel/pages/view/typed_ahead.h"
 #include "corvel/screen/key_match.h"
 #include "corvel/server_list/view/door_page.h"
+#include "corvel/server_pages/view/manage_sheet.h"
+#include "corvel/server_pages/view/seen_mark.h"
+#include "corvel/server_pages/view/typed_ahead.h"
 #include "corvel/server_settings/view/headless_view.h"
 #include "corvel/servers/server_choice.h"
 #include "vantor/elements/list.h"

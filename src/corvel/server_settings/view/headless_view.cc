@@ -3,10 +3,10 @@
 #include <chrono>
 #include <utility>
 
-#include "corvel/pages/ssh_form_page.h"
-#include "corvel/pages/view/page_keys.h"
-#include "corvel/pages/view/paste_line.h"
-#include "corvel/pages/view/run_request.h"
+#include "corvel/server_pages/ssh_form_page.h"
+#include "corvel/server_pages/view/page_keys.h"
+#include "corvel/server_pages/view/paste_line.h"
+#include "corvel/server_pages/view/run_request.h"
 
 namespace corvel {
 

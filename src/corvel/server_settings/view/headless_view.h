@@ -14,8 +14,8 @@
 #include <string>
 #include <vector>
 
-#include "corvel/pages/view/manage_sheet.h"
-#include "corvel/pages/view/seen_mark.h"
+#include "corvel/server_pages/view/manage_sheet.h"
+#include "corvel/server_pages/view/seen_mark.h"
 #include "corvel/server_settings/editor.h"
 #include "corvel/server_settings/headless_jobs.h"
 #include "corvel/server_settings/servers_page.h"
