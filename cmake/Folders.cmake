@@ -16,20 +16,26 @@ function(add_layers)
   endforeach()
 endfunction()
 
-# The target that a folder makes: src/platform/os -> platform_os.
-function(layer_name out)
+# What stands before the current folder's files in an #include: src/platform/os -> platform/os.
+function(include_path out)
   file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
   string(REGEX REPLACE "^src/" "" path ${path})
+  set(${out} ${path} PARENT_SCOPE)
+endfunction()
+
+# The target that a folder makes: src/platform/os -> platform_os.
+function(layer_name out)
+  include_path(path)
   string(REPLACE "/" "_" name ${path})
   set(${out} ${name} PARENT_SCOPE)
 endfunction()
 
 # An include folder that shows the compiler this folder's headers and no others,
-# so that a file can only include from layers that its library links to.
+# so that a file can only include from layers that its library links to. It ends in "src", because
+# the names of the log's modules are what stands behind that in a file's path.
 function(show_headers target)
-  file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
-  string(REGEX REPLACE "^src/" "" path ${path})
-  set(root ${CMAKE_BINARY_DIR}/include/${target})
+  include_path(path)
+  set(root ${CMAKE_BINARY_DIR}/include/${target}/src)
   cmake_path(GET path PARENT_PATH parent)
   file(MAKE_DIRECTORY ${root}/${parent})
   file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${root}/${path} SYMBOLIC)
@@ -41,21 +47,39 @@ function(show_headers target)
   endif()
 endfunction()
 
-function(reuse_pch target which)
-  if(CORVEL_PCH)
-    target_precompile_headers(${target} REUSE_FROM ${which})
-    # The header was compiled with fmt's definitions: every user needs the same.
-    target_link_libraries(${target} PRIVATE fmt::fmt)
-  endif()
+# Deals the sources out to a few files that include them, so that headers are read once for many.
+# These files name no absolute path: another copy of the tree finds in the compiler's cache what
+# they compile to.
+function(compile_together out name)
+  list(LENGTH ARGN count)
+  math(EXPR batches "(${count} + ${CORVEL_BATCH} - 1) / ${CORVEL_BATCH}")
+  include_path(path)
+  set(next 0)
+  foreach(source IN LISTS ARGN)
+    cmake_path(GET source FILENAME file)
+    string(APPEND batch_${next} "#include \"${path}/${file}\"\n")
+    math(EXPR next "(${next} + 1) % ${batches}")
+  endforeach()
+  set(files "")
+  foreach(number RANGE 1 ${batches})
+    math(EXPR index "${number} - 1")
+    set(file ${CMAKE_CURRENT_BINARY_DIR}/${name}_${number}.cc)
+    file(CONFIGURE OUTPUT ${file} CONTENT "${batch_${index}}" @ONLY)
+    list(APPEND files ${file})
+  endforeach()
+  set(${out} ${files} PARENT_SCOPE)
 endfunction()
 
 # Tests keep their compiled shaders out of the user's cache.
 set(test_environment MESA_SHADER_CACHE_DIR=${CMAKE_BINARY_DIR}/shader_cache)
 
+# Nobody runs the tests of an optimised build: there they are made only for who asks.
 function(add_test_program name sources uses)
   add_executable(${name} ${sources})
+  if(NOT CORVEL_SANITIZE)
+    set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL ON)
+  endif()
   target_link_libraries(${name} PRIVATE ${uses} testing)
-  reuse_pch(${name} pch_test)
 endfunction()
 
 # corvel_library(USES layers and packages... [PRIVATE packages that headers don't show...]
@@ -72,9 +96,9 @@ function(corvel_library)
   list(REMOVE_ITEM sources ${tests} ${benches} ${mains} "")
   list(REMOVE_ITEM tests ${display_tests} "")
   if(sources)
+    compile_together(sources ${name} ${sources})
     add_library(${name} STATIC ${sources})
     target_link_libraries(${name} PUBLIC fmt::fmt Threads::Threads ${arg_USES} PRIVATE ${arg_PRIVATE})
-    reuse_pch(${name} pch_code)
   else()
     add_library(${name} INTERFACE)
     target_link_libraries(${name} INTERFACE fmt::fmt Threads::Threads ${arg_USES})
@@ -95,7 +119,6 @@ function(corvel_library)
   if(benches)
     add_executable(${name}_bench ${benches})
     target_link_libraries(${name}_bench PRIVATE ${name} benchmark::benchmark_main measuring ${arg_TEST_USES})
-    reuse_pch(${name}_bench pch_code)
   endif()
 endfunction()
 
@@ -104,5 +127,4 @@ function(corvel_program name)
   cmake_parse_arguments(arg "" "" "SOURCES;USES" ${ARGN})
   add_executable(${name} ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE fmt::fmt Threads::Threads ${arg_USES})
-  reuse_pch(${name} pch_code)
 endfunction()

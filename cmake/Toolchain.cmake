@@ -1,7 +1,17 @@
-# Compiler, warnings, sanitizers, compiler cache and the two precompiled headers.
+# Compiler, warnings, sanitizers, compiler cache.
 
 option(CORVEL_SANITIZE "Address and undefined-behaviour sanitizers; warnings are errors" OFF)
-option(CORVEL_PCH "Precompiled headers (they hide missing includes: build without them now and then)" ON)
+
+# How many sources of a folder are compiled as one. Most of a compiler's time goes to headers, which
+# it then reads once for all of them. But who changes a file waits for those beside it, so ./test takes
+# each alone, unless the environment says otherwise.
+if(DEFINED ENV{CORVEL_BATCH})
+  set(CORVEL_BATCH $ENV{CORVEL_BATCH})
+elseif(CORVEL_SANITIZE)
+  set(CORVEL_BATCH 1)
+else()
+  set(CORVEL_BATCH 16)
+endif()
 
 set(CMAKE_CXX_STANDARD 23)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -15,7 +25,7 @@ find_program(CCACHE ccache)
 if(CCACHE)
   foreach(language C CXX)
     set(CMAKE_${language}_COMPILER_LAUNCHER
-      env CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
+      env CCACHE_SLOPPINESS=time_macros,include_file_mtime,include_file_ctime
       CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
   endforeach()
 endif()
@@ -23,7 +33,6 @@ endif()
 add_compile_options(-Wall -Wextra)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
   add_compile_options(-Wno-deprecated-declarations -Wno-missing-designated-field-initializers)
-  add_compile_options("SHELL:-Xclang -fno-pch-timestamp")
 else()
   # g++ 12 sees these where there is nothing to see.
   add_compile_options(-Wno-maybe-uninitialized -Wno-array-bounds -Wno-stringop-overflow -Wno-restrict
@@ -44,15 +53,3 @@ find_package(OpenSSL REQUIRED)
 find_package(fmt REQUIRED)
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
-
-# One precompiled header for the code and one for the tests, shared by every
-# library: one a library would cost 100 MB each and save nothing.
-if(CORVEL_PCH)
-  file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/pch/empty.cc CONTENT "")
-  add_library(pch_code OBJECT ${CMAKE_BINARY_DIR}/pch/empty.cc)
-  target_link_libraries(pch_code PRIVATE fmt::fmt)
-  target_precompile_headers(pch_code PRIVATE ${CMAKE_SOURCE_DIR}/cmake/pch_code.h)
-  add_library(pch_test OBJECT ${CMAKE_BINARY_DIR}/pch/empty.cc)
-  target_link_libraries(pch_test PRIVATE fmt::fmt GTest::gtest GTest::gmock)
-  target_precompile_headers(pch_test PRIVATE ${CMAKE_SOURCE_DIR}/cmake/pch_test.h)
-endif()

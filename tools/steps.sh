@@ -23,7 +23,12 @@ configure() {
   local cache
   cache=$(ccache -k cache_dir)
   mkdir -p "$cache" 2>/dev/null && [ -w "$cache" ] || export CCACHE_DIR=$PWD/build/ccache
-  cmake --preset "$1" > /dev/null && return
-  echo "$me: once more from the start, as the folder may have been moved"
+  local cached=build/$1/CMakeCache.txt
+  if [ -e "$cached" ] && ! grep -qxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "$cached"; then
+    echo "$me: the folder was moved, so the build begins anew"
+  else
+    cmake --preset "$1" > /dev/null && return
+    echo "$me: once more from the start"
+  fi
   cmake --fresh --preset "$1" > /dev/null
 }

@@ -18,11 +18,6 @@ using platform::File;
 
 namespace {
 
-std::string text_in(const json::Value& params, std::string_view key) {
-  const std::string* text = params.find_string(key);
-  return text ? *text : "";
-}
-
 std::optional<uint64_t> number_in(const json::Value& params, std::string_view key) {
   const json::Value* number = params.find(key);
   return number ? number->u64() : std::nullopt;

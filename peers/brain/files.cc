@@ -84,21 +84,21 @@ Answer read(const json::Value& params) {
   return *std::move(content);
 }
 
-struct Verb {
+struct FileVerb {
   std::string_view name;
   Answer (*answer)(const json::Value& params);
 };
-constexpr std::array verbs = {Verb{"fs.stat", stat}, Verb{"fs.preview", read},
-                              Verb{"fs.read", read}};
+constexpr std::array file_verbs = {FileVerb{"fs.stat", stat}, FileVerb{"fs.preview", read},
+                                   FileVerb{"fs.read", read}};
 
 }  // namespace
 
 bool is_file_request(std::string_view method) {
-  return std::ranges::count(verbs, method, &Verb::name) > 0;
+  return std::ranges::count(file_verbs, method, &FileVerb::name) > 0;
 }
 
 Answer answer_file_request(std::string_view method, const json::Value& params) {
-  return std::ranges::find(verbs, method, &Verb::name)->answer(params);
+  return std::ranges::find(file_verbs, method, &FileVerb::name)->answer(params);
 }
 
 }  // namespace brain

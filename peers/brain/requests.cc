@@ -15,11 +15,6 @@ using headless::PaneInfo;
 using headless::TabInfo;
 using headless::WorkspaceInfo;
 
-std::string text_in(const json::Value& params, std::string_view key) {
-  const std::string* text = params.find_string(key);
-  return text ? *text : "";
-}
-
 auto refuse_missing(std::string_view what, std::string_view id) {
   return refuse("not_found", fmt::format("there is no {} `{}`", what, id));
 }
@@ -142,6 +137,11 @@ constexpr std::array verbs = {
     Verb{"session.close_preview", close_plan}, Verb{"session.close_checked", close_checked}};
 
 }  // namespace
+
+std::string text_in(const json::Value& params, std::string_view key) {
+  const std::string* text = params.find_string(key);
+  return text ? *text : "";
+}
 
 std::string reply_frame(uint64_t request, Answer answer) {
   mux_proto::Response response{.id = request};

@@ -16,6 +16,9 @@ inline std::unexpected<mux_proto::CtrlError> refuse(std::string code, std::strin
   return std::unexpected(mux_proto::CtrlError{std::move(code), std::move(message)});
 }
 
+/// A text among the parameters; empty where it is missing.
+std::string text_in(const json::Value& params, std::string_view key);
+
 /// The answer on its way to the client.
 std::string reply_frame(uint64_t request, Answer answer);
 

@@ -29,6 +29,10 @@ static ErrorKind kind_of(int number) {
   }
 }
 
+std::unexpected<Error> explain(std::string_view what, const Error& error) {
+  return fail(error.kind, fmt::format("{}: {}", what, error.text), error.number);
+}
+
 Error system_error(int number, std::string_view what) {
   std::string words = std::generic_category().message(number);
   return {kind_of(number), number, what.empty() ? words : fmt::format("{}: {}", what, words)};

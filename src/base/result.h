@@ -46,6 +46,9 @@ inline std::unexpected<Error> fail(ErrorKind kind, std::string text, long number
   return std::unexpected(Error{kind, number, std::move(text)});
 }
 
+/// The error with what was tried before its own text.
+std::unexpected<Error> explain(std::string_view what, const Error& error);
+
 /// The error for a value of `errno`. The text is `what`, ": " and the system's words,
 /// or those words alone where `what` is empty.
 Error system_error(int number, std::string_view what = {});

@@ -1,5 +1,6 @@
 // Tells what was found in a text, in its order.
 #include <algorithm>
+#include <utility>
 
 #include "markdown/inlines.h"
 #include "markdown/scan.h"

@@ -9,7 +9,7 @@
 namespace ondrel_vt {
 namespace {
 
-using State = OscCollector::State;
+using OscState = OscCollector::State;
 
 constexpr size_t usual_limit = 4096;
 constexpr size_t notification_limit = 8192;
@@ -17,7 +17,7 @@ constexpr size_t clipboard_limit = 1 << 20;
 constexpr size_t report_limit = 4608;
 constexpr std::string_view long_reports[] = {"ondrel;peers;", "ondrel;notes;"};
 
-size_t payload_limit(const OscCollector& osc) {
+size_t payload_room(const OscCollector& osc) {
   switch (osc.number) {
     case 52: return clipboard_limit;
     case 99: return notification_limit;
@@ -43,9 +43,9 @@ void read_number(ShadowOutput& output, char byte) {
     ++osc.digits;
   } else if (byte == ';' && osc.digits > 0 &&
              share_group(osc_groups(osc.number), output.interest)) {
-    osc.state = State::Payload;
+    osc.state = OscState::Payload;
   } else {
-    osc.state = State::Ignoring;
+    osc.state = OscState::Ignoring;
   }
 }
 
@@ -68,31 +68,31 @@ void remember_report(ShadowOutput& output, const ShadowEvent& event) {
 }  // namespace
 
 void start_osc(ShadowOutput& output) {
-  output.osc.state = State::Number;
+  output.osc.state = OscState::Number;
   output.osc.digits = 0;
   output.osc.number = 0;
 }
 
 void collect_osc_bytes(ShadowOutput& output, std::string_view bytes) {
   OscCollector& osc = output.osc;
-  while (osc.state == State::Number && !bytes.empty()) {
+  while (osc.state == OscState::Number && !bytes.empty()) {
     read_number(output, bytes.front());
     bytes.remove_prefix(1);
   }
-  while (osc.state == State::Payload && !bytes.empty()) {
-    size_t room = payload_limit(osc) - osc.payload.size();
+  while (osc.state == OscState::Payload && !bytes.empty()) {
+    size_t room = payload_room(osc) - osc.payload.size();
     osc.payload += bytes.substr(0, room);
     bytes.remove_prefix(std::min(room, bytes.size()));
     if (room == 0) {
       release(osc.payload);
-      osc.state = State::Ignoring;
+      osc.state = OscState::Ignoring;
     }
   }
 }
 
 void finish_osc(ShadowOutput& output) {
   OscCollector& osc = output.osc;
-  if (std::exchange(osc.state, State::Idle) != State::Payload) {
+  if (std::exchange(osc.state, OscState::Idle) != OscState::Payload) {
     flush_pending(output);
     return;
   }

@@ -16,7 +16,7 @@ namespace {
 
 constexpr size_t open_limit = 8;
 constexpr size_t text_limit = 4096;
-constexpr size_t id_limit = 64;
+constexpr size_t notification_id_limit = 64;
 
 bool is_blank(const Notification& notification) {
   return base::is_blank(notification.title) && base::is_blank(notification.body);
@@ -28,7 +28,7 @@ std::string cleaned_id(std::string_view text) {
   };
   std::string id;
   std::ranges::copy_if(text, std::back_inserter(id), belongs);
-  id.resize(std::min(id.size(), id_limit));
+  id.resize(std::min(id.size(), notification_id_limit));
   return id;
 }
 

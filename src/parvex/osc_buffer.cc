@@ -6,7 +6,7 @@ namespace parvex {
 namespace {
 
 /// Memory that is kept from one command to the next.
-constexpr size_t kept_capacity = 64 << 10;
+constexpr size_t kept_text = 64 << 10;
 
 bool is_control(char byte) {
   return static_cast<unsigned char>(byte) < 0x20;
@@ -53,7 +53,7 @@ std::span<const std::string_view> OscBuffer::finish() {
 }
 
 void OscBuffer::clear() {
-  if (text_.capacity() > kept_capacity) text_ = {};
+  if (text_.capacity() > kept_text) text_ = {};
   text_.clear();
   field_count_ = 0;
   too_long_ = false;

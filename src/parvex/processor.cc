@@ -12,7 +12,7 @@ constexpr std::string_view end_marker = "\x1b[?2026l";
 constexpr auto longest_update = std::chrono::milliseconds(150);
 constexpr size_t max_withheld = (2 << 20) - 2;
 /// Memory that is kept from one update to the next.
-constexpr size_t kept_capacity = 256 << 10;
+constexpr size_t kept_update = 256 << 10;
 
 }  // namespace
 
@@ -63,7 +63,7 @@ void Processor::stop_sync(Handler& handler) {
 void Processor::replay(Handler& handler) {
   Performer performer(controls_, handler);
   parser_.advance(performer, withheld_);
-  if (withheld_.capacity() > kept_capacity) withheld_ = {};
+  if (withheld_.capacity() > kept_update) withheld_ = {};
   withheld_.clear();
   sync_deadline_.reset();
 }

@@ -10,7 +10,7 @@ namespace base {
 
 namespace {
 
-struct Close {
+struct CloseText {
   void operator()(UBreakIterator* iterator) const { ubrk_close(iterator); }
   void operator()(UText* text) const { utext_close(text); }
 };
@@ -19,14 +19,14 @@ struct Close {
 struct Characters {
   explicit Characters(std::string_view text) {
     UErrorCode error = U_ZERO_ERROR;
-    thread_local std::unique_ptr<UBreakIterator, Close> rules(
+    thread_local std::unique_ptr<UBreakIterator, CloseText> rules(
         ubrk_open(UBRK_CHARACTER, "", nullptr, 0, &error));
     view.reset(utext_openUTF8(nullptr, text.data(), static_cast<int64_t>(text.size()), &error));
     ubrk_setUText(rules.get(), view.get(), &error);
     if (U_FAILURE(error)) fatal("the rules for characters are missing");
     iterator = rules.get();
   }
-  std::unique_ptr<UText, Close> view;
+  std::unique_ptr<UText, CloseText> view;
   UBreakIterator* iterator;
 };
 

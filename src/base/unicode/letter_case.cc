@@ -10,7 +10,7 @@ namespace base {
 
 namespace {
 
-struct Close {
+struct CloseCaseMap {
   void operator()(UCaseMap* map) const { ucasemap_close(map); }
 };
 
@@ -19,7 +19,7 @@ using Mapping = int32_t (*)(const UCaseMap*, char*, int32_t, const char*, int32_
 std::string mapped(std::string_view text, Mapping mapping) {
   UErrorCode error = U_ZERO_ERROR;
   // No language: the same letters everywhere.
-  thread_local std::unique_ptr<UCaseMap, Close> map(ucasemap_open("", 0, &error));
+  thread_local std::unique_ptr<UCaseMap, CloseCaseMap> map(ucasemap_open("", 0, &error));
   std::string out(text.size(), '\0');
   for (;;) {
     int32_t length = mapping(map.get(), out.data(), static_cast<int32_t>(out.size()), text.data(),

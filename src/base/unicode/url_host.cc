@@ -25,7 +25,7 @@ constexpr ByteSet never_in_name = ByteSet(never_in_host).add("%\x7F").add_range(
 /// DNS takes 253 bytes. The work that IDNA does grows with the square of the length.
 constexpr size_t international_name_limit = 4096;
 
-struct Close {
+struct CloseIdna {
   void operator()(UIDNA* idna) const { uidna_close(idna); }
 };
 
@@ -46,7 +46,7 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
 std::optional<std::string> international_name(std::string_view name) {
   if (name.size() > international_name_limit) return std::nullopt;
   UErrorCode error = U_ZERO_ERROR;
-  thread_local std::unique_ptr<UIDNA, Close> idna(
+  thread_local std::unique_ptr<UIDNA, CloseIdna> idna(
       uidna_openUTS46(UIDNA_CHECK_BIDI | UIDNA_CHECK_CONTEXTJ | UIDNA_NONTRANSITIONAL_TO_ASCII |
                           UIDNA_NONTRANSITIONAL_TO_UNICODE,
                       &error));

@@ -8,6 +8,7 @@
 #include "corvel/connect/dial_gateway.h"
 #include "corvel/connect/far_connection.h"
 #include "corvel/connect/far_target.h"
+#include "corvel/ssh/refuse.h"
 
 namespace corvel {
 
@@ -20,10 +21,6 @@ namespace {
 
 using Failure = std::optional<WorkerEvent::Failed>;
 using Target = std::shared_ptr<const FarTarget>;
-
-std::unexpected<base::Error> refuse(std::string text) {
-  return base::fail(ErrorKind::Other, std::move(text));
-}
 
 /// Ends with the guard.
 Result<Catalog> fetch_machines(const FarTarget& parent, AccessGuard& guard) {

@@ -9,6 +9,7 @@
 #include "base/thread.h"
 #include "corvel/servers/access_guard.h"
 #include "corvel/servers/source.h"
+#include "corvel/ssh/refuse.h"
 #include "headless/attachments/local_image_store.h"
 #include "headless/mux/local_mux.h"
 
@@ -21,9 +22,6 @@ using headless::SourceKind;
 
 namespace {
 
-std::unexpected<base::Error> refuse(const char* text) {
-  return base::fail(ErrorKind::Other, text);
-}
 constexpr char not_running[] = "Не запущен";
 constexpr char cancelled_text[] = "Подключение отменено";
 

@@ -5,14 +5,11 @@
 
 #include "corvel/connect/dial_gateway.h"
 #include "corvel/connect/far_target.h"
+#include "corvel/ssh/refuse.h"
 
 namespace corvel {
 
 using base::Result;
-
-static std::unexpected<base::Error> refuse(std::string text) {
-  return base::fail(base::ErrorKind::Other, std::move(text));
-}
 
 Result<> open_headless_ssh_session(OwnerPairing pairing, std::stop_token cancel) {
   const auto* route = std::get_if<SshRoute>(&pairing.owner.server);

@@ -1,4 +1,5 @@
 // What is decided without a window: which frame comes next, what ffprobe says, what is decoded.
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>

@@ -4,7 +4,7 @@
 
 namespace corvel {
 
-using Kind = PaletteStatus::Kind;
+using StatusKind = PaletteStatus::Kind;
 
 bool PaletteRequest::awaits(const PaneKey& pane) const {
   if (const auto* open = pending<Open>()) return open->pane == pane;
@@ -16,7 +16,7 @@ bool PaletteRequest::awaits(const PaneKey& pane) const {
 void PaletteRequest::begin(Pending pending, SlotId server, std::string_view progress) {
   pending_ = std::move(pending);
   server_ = server;
-  status_ = {Kind::Progress, std::string(progress)};
+  status_ = {StatusKind::Progress, std::string(progress)};
 }
 
 void PaletteRequest::finish(PaletteStatus status) {
@@ -26,22 +26,23 @@ void PaletteRequest::finish(PaletteStatus status) {
 
 void PaletteRequest::fail(std::string text) {
   if (!pending<Refresh>() && !pending<Detach>()) pending_.reset();
-  status_ = {Kind::ListError, std::move(text)};
+  status_ = {StatusKind::ListError, std::move(text)};
 }
 
 void PaletteRequest::leave_unconfirmed(std::string_view detail) {
   if (pending<Connecting>()) pending_ = Refresh{};
   std::string text = "Результат не подтверждён. Проверьте список сессий перед повтором.";
   if (!detail.empty()) text.append(" ").append(detail);
-  status_ = {Kind::Unconfirmed, std::move(text)};
+  status_ = {StatusKind::Unconfirmed, std::move(text)};
 }
 
 void PaletteRequest::notice(std::string text) {
-  if (is_idle() && status_.kind <= Kind::Notice) status_ = {Kind::Notice, std::move(text)};
+  if (is_idle() && status_.kind <= StatusKind::Notice)
+    status_ = {StatusKind::Notice, std::move(text)};
 }
 
 void PaletteRequest::acknowledge() {
-  if (status_.kind == Kind::Unconfirmed) status_ = {};
+  if (status_.kind == StatusKind::Unconfirmed) status_ = {};
 }
 
 }  // namespace corvel

@@ -10,7 +10,7 @@
 
 namespace corvel {
 
-using Kind = ServerRow::Kind;
+using RowKind = ServerRow::Kind;
 
 /// It is shown by its pane alone.
 static bool has_one_pane(const SpaceNode& space) {
@@ -70,7 +70,7 @@ void ServerTree::rebuild(const std::optional<ServerRowKey>& selected) {
   ++generation_;
   selected_ = selected ? find(*selected) : std::nullopt;
   // Whoever types looks for a pane.
-  bool is_wanted = selected_ && (words_.empty() || rows_[*selected_].kind == Kind::Pane);
+  bool is_wanted = selected_ && (words_.empty() || rows_[*selected_].kind == RowKind::Pane);
   if (!is_wanted) selected_ = default_row();
 }
 
@@ -81,7 +81,7 @@ void ServerTree::add_server(uint32_t index) {
     search = server.session ? SessionSearch(*server.session) : SessionSearch(server.panes);
   const WordsLeft left = words_.left_by(base::to_lower(server.label), words_.all());
   const size_t start = rows_.size();
-  rows_.push_back({.kind = Kind::Server, .server = index});
+  rows_.push_back({.kind = RowKind::Server, .server = index});
   server.session ? add_spaces(index, left) : add_panes(index, left);
   if (left != 0 && rows_.size() == start + 1) return rows_.resize(start);
   sum_up(start);
@@ -91,7 +91,7 @@ void ServerTree::add_server(uint32_t index) {
 void ServerTree::add_panes(uint32_t server, WordsLeft left) {
   for (uint32_t i = 0; i < servers_[server].panes.size(); ++i) {
     if (left == 0 || words_.left_by(searches_[server]->pane(i), left) == 0)
-      rows_.push_back({.kind = Kind::Pane, .server = server, .pane = i});
+      rows_.push_back({.kind = RowKind::Pane, .server = server, .pane = i});
   }
 }
 
@@ -108,7 +108,8 @@ void ServerTree::add_spaces(uint32_t server, WordsLeft left) {
     if (match.space(s).counts.shown == 0) continue;
     const SpaceNode& space = session.spaces[s];
     const size_t start = rows_.size();
-    if (!has_one_pane(space)) rows_.push_back({.kind = Kind::Space, .server = server, .space = s});
+    if (!has_one_pane(space))
+      rows_.push_back({.kind = RowKind::Space, .server = server, .space = s});
     for (uint32_t t = 0; t < space.tabs.size(); ++t) {
       if (match.tab(s, t).counts.shown > 0)
         add_tab({.server = server, .space = s, .tab = t}, match);
@@ -122,10 +123,10 @@ void ServerTree::add_tab(ServerRow row, const SessionMatch& match) {
   const std::vector<PaneNode>& panes = space.tabs[row.tab].panes;
   const size_t start = rows_.size();
   if (space.tabs.size() > 1) {
-    row.kind = Kind::Tab;
+    row.kind = RowKind::Tab;
     rows_.push_back(row);
   }
-  row.kind = Kind::Pane;
+  row.kind = RowKind::Pane;
   for (row.pane = 0; row.pane < panes.size(); ++row.pane) {
     if (match.has_pane(row.space, row.tab, row.pane)) rows_.push_back(row);
   }
@@ -137,7 +138,7 @@ void ServerTree::sum_up(size_t start) {
   ServerRow& row = rows_[start];
   std::unordered_set<std::string_view> paused;  // each tab once, however many panes it has
   for (const ServerRow& below : std::span(rows_).subspan(start + 1)) {
-    if (below.kind != Kind::Pane) continue;
+    if (below.kind != RowKind::Pane) continue;
     ++row.panes;
     const PaneNode* node = node_of(below);
     row.waiting += node && node->needs_you;
@@ -152,12 +153,12 @@ void ServerTree::sum_up(size_t start) {
 
 const SpaceNode* ServerTree::space_of(const ServerRow& row) const {
   const ConnectedServer& server = servers_[row.server];
-  bool has_space = server.session && row.kind != Kind::Server;
+  bool has_space = server.session && row.kind != RowKind::Server;
   return has_space ? &server.session->spaces[row.space] : nullptr;
 }
 
 const PaneNode* ServerTree::node_of(const ServerRow& row) const {
-  const SpaceNode* space = row.kind == Kind::Pane ? space_of(row) : nullptr;
+  const SpaceNode* space = row.kind == RowKind::Pane ? space_of(row) : nullptr;
   return space ? &space->tabs[row.tab].panes[row.pane] : nullptr;
 }
 
@@ -168,11 +169,11 @@ const ProjectedRow& ServerTree::pane_of(const ServerRow& row) const {
 
 ServerRowKey ServerTree::key(const ServerRow& row) const {
   ServerRowKey key{.server = servers_[row.server].slot};
-  if (row.kind == Kind::Pane) {
+  if (row.kind == RowKind::Pane) {
     key.pane = pane_of(row).pane_id;
   } else if (const SpaceNode* space = space_of(row)) {
     key.space = space->id;
-    if (row.kind == Kind::Tab) key.tab = space->tabs[row.tab].id;
+    if (row.kind == RowKind::Tab) key.tab = space->tabs[row.tab].id;
   }
   return key;
 }
@@ -186,7 +187,7 @@ std::optional<size_t> ServerTree::find(const ServerRowKey& key) const {
   auto found = std::ranges::find_if(rows_, [&](const ServerRow& row) {
     if (servers_[row.server].slot != key.server) return false;
     // Most rows are told apart without making a key.
-    if (row.kind == Kind::Pane) return pane_of(row).pane_id == key.pane;
+    if (row.kind == RowKind::Pane) return pane_of(row).pane_id == key.pane;
     return key.pane.empty() && this->key(row) == key;
   });
   if (found == rows_.end()) return std::nullopt;
@@ -199,19 +200,19 @@ bool ServerTree::is_expanded(const ServerRow& row) const {
 
 bool ServerTree::is_active(const ServerRow& row) const {
   return servers_[row.server].slot == active_.server &&
-         (row.kind != Kind::Pane || pane_of(row).pane_id == active_.pane_id);
+         (row.kind != RowKind::Pane || pane_of(row).pane_id == active_.pane_id);
 }
 
 bool ServerTree::is_paused(const ServerRow& row) const {
   const PausedMarks& paused = servers_[row.server].paused;
-  if (row.kind == Kind::Pane) {
+  if (row.kind == RowKind::Pane) {
     const ProjectedRow& pane = pane_of(row);
     return paused.has(pane.space_id, pane.tab_id.empty() ? pane.pane_id : pane.tab_id);
   }
   const SpaceNode* space = space_of(row);
   if (!space) return false;
-  return row.kind == Kind::Tab ? paused.has(space->id, space->tabs[row.tab].id)
-                               : paused.spaces.contains(space->id);
+  return row.kind == RowKind::Tab ? paused.has(space->id, space->tabs[row.tab].id)
+                                  : paused.spaces.contains(space->id);
 }
 
 bool ServerTree::runs(const ServerRow& row) const {
@@ -224,25 +225,25 @@ bool ServerTree::runs(const ServerRow& row) const {
 std::string ServerTree::title(const ServerRow& row) const {
   const SpaceNode* space = space_of(row);
   switch (row.kind) {
-    case Kind::Server: return servers_[row.server].label;
-    case Kind::Space: return space_title(*space);
-    case Kind::Tab: {
+    case RowKind::Server: return servers_[row.server].label;
+    case RowKind::Space: return space_title(*space);
+    case RowKind::Tab: {
       std::string text = fmt::format("{} ({})", tab_title(*space, row.tab), row.panes);
       return is_paused(row) ? fmt::format("‖ {} · Пауза", text) : text;
     }
-    case Kind::Pane: break;
+    case RowKind::Pane: break;
   }
   return pane_of(row).title;
 }
 
 std::string ServerTree::detail(const ServerRow& row) const {
-  if (row.kind == Kind::Tab) return {};
-  if (row.kind == Kind::Pane) return pane_detail(row);
+  if (row.kind == RowKind::Tab) return {};
+  if (row.kind == RowKind::Pane) return pane_detail(row);
   std::string text = pane_count_caption({.panes = row.panes,
                                          .shown = row.panes,
                                          .waiting = row.waiting,
                                          .paused_tabs = row.paused_tabs});
-  if (row.kind == Kind::Server && is_active(row)) text += " · активный";
+  if (row.kind == RowKind::Server && is_active(row)) text += " · активный";
   return text;
 }
 
@@ -276,7 +277,7 @@ std::optional<size_t> ServerTree::default_row() const {
     if (found == rows_.end()) return std::nullopt;
     return static_cast<size_t>(found - rows_.begin());
   };
-  auto is_pane = [](const ServerRow& row) { return row.kind == Kind::Pane; };
+  auto is_pane = [](const ServerRow& row) { return row.kind == RowKind::Pane; };
   std::optional<size_t> chosen;
   if (words_.empty())
     chosen = first([&](const ServerRow& row) { return is_pane(row) && is_active(row); });
@@ -289,10 +290,10 @@ void ServerTree::select(const ServerRowKey& key) {
 }
 
 void ServerTree::move_selection(int64_t step) {
-  auto is_pane = [](const ServerRow& row) { return row.kind == Kind::Pane; };
+  auto is_pane = [](const ServerRow& row) { return row.kind == RowKind::Pane; };
   const bool only_panes = !words_.empty() && std::ranges::any_of(rows_, is_pane);
   auto can_be_selected = [&](const ServerRow& row) {
-    return only_panes ? is_pane(row) : row.kind != Kind::Tab;
+    return only_panes ? is_pane(row) : row.kind != RowKind::Tab;
   };
   if (step == 0) return;
   const int64_t direction = step < 0 ? -1 : 1;

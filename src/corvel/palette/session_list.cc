@@ -12,7 +12,7 @@
 
 namespace corvel {
 
-using Kind = SessionRow::Kind;
+using ListRowKind = SessionRow::Kind;
 
 // ---- What there is ----
 
@@ -75,7 +75,7 @@ void SessionList::rebuild(Lost lost) {
 void SessionList::add_panes() {
   for (uint32_t i = 0; i < contents_.panes.size(); ++i) {
     if (words_.empty() || words_.left_by(search_->pane(i), words_.all()) == 0)
-      rows_.push_back({.kind = Kind::Pane, .pane = i});
+      rows_.push_back({.kind = ListRowKind::Pane, .pane = i});
   }
   if (favorites_.empty()) return;
   std::ranges::stable_partition(
@@ -87,13 +87,14 @@ void SessionList::add_commands() {
   auto is_found = [&](std::initializer_list<std::string_view> names) {
     return std::ranges::any_of(names, [&](std::string_view name) { return name.contains(typed); });
   };
-  if (is_found({"новая сессия", "new session"})) rows_.push_back({.kind = Kind::New});
+  if (is_found({"новая сессия", "new session"})) rows_.push_back({.kind = ListRowKind::New});
   if (active_ && is_found({"отсоединиться", "detach (leave process running)"}))
-    rows_.push_back({.kind = Kind::Detach});
+    rows_.push_back({.kind = ListRowKind::Detach});
 }
 
 const ProjectedRow& SessionList::pane_of(const SessionRow& row) const {
-  return row.kind == Kind::Pane ? contents_.panes[row.pane] : tab_of(row).panes[row.pane].row;
+  return row.kind == ListRowKind::Pane ? contents_.panes[row.pane]
+                                       : tab_of(row).panes[row.pane].row;
 }
 
 RowKey SessionList::key(const SessionRow& row) const {
@@ -102,13 +103,15 @@ RowKey SessionList::key(const SessionRow& row) const {
     return PaneKey{contents_.target, pane.instance_uuid, pane.pane_id};
   };
   switch (row.kind) {
-    case Kind::Space: return {RowKey::Branch{session()->source, {space_of(row).id, std::nullopt}}};
-    case Kind::Tab: return {RowKey::Branch{session()->source, {space_of(row).id, tab_of(row).id}}};
-    case Kind::Leaf:
+    case ListRowKind::Space:
+      return {RowKey::Branch{session()->source, {space_of(row).id, std::nullopt}}};
+    case ListRowKind::Tab:
+      return {RowKey::Branch{session()->source, {space_of(row).id, tab_of(row).id}}};
+    case ListRowKind::Leaf:
       return {RowKey::Leaf{session()->source, {space_of(row).id, tab_of(row).id}, pane_key()}};
-    case Kind::Pane: return {RowKey::Pane{pane_key()}};
-    case Kind::New: return {RowKey::Command::New};
-    case Kind::Detach: break;
+    case ListRowKind::Pane: return {RowKey::Pane{pane_key()}};
+    case ListRowKind::New: return {RowKey::Command::New};
+    case ListRowKind::Detach: break;
   }
   return {RowKey::Command::Detach};
 }
@@ -133,19 +136,19 @@ std::optional<size_t> SessionList::find(const RowKey& key) const {
 
 std::string SessionList::title(const SessionRow& row) const {
   switch (row.kind) {
-    case Kind::Space: return space_title(space_of(row));
-    case Kind::Tab: return tab_title(space_of(row), row.tab);
-    case Kind::Leaf:
-    case Kind::Pane: return pane_of(row).title;
-    case Kind::New: return "Новая сессия";
-    case Kind::Detach: break;
+    case ListRowKind::Space: return space_title(space_of(row));
+    case ListRowKind::Tab: return tab_title(space_of(row), row.tab);
+    case ListRowKind::Leaf:
+    case ListRowKind::Pane: return pane_of(row).title;
+    case ListRowKind::New: return "Новая сессия";
+    case ListRowKind::Detach: break;
   }
   return "Отсоединиться";
 }
 
 std::string SessionList::detail(const SessionRow& row) const {
   switch (row.kind) {
-    case Kind::Space: {
+    case ListRowKind::Space: {
       const SpaceNode& space = space_of(row);
       std::string panes = pane_count_caption(row.counts);
       if (has_plain_tab(space)) return fmt::format("{} · {}", space.id, panes);
@@ -154,15 +157,16 @@ std::string SessionList::detail(const SessionRow& row) const {
                              : fmt::to_string(space.tabs.size());
       return fmt::format("{} · вкладки: {} · {}", space.id, tabs, panes);
     }
-    case Kind::Tab: return fmt::format("{} · {}", tab_of(row).id, pane_count_caption(row.counts));
-    case Kind::Leaf: return leaf_detail(row);
-    case Kind::Pane: {
+    case ListRowKind::Tab:
+      return fmt::format("{} · {}", tab_of(row).id, pane_count_caption(row.counts));
+    case ListRowKind::Leaf: return leaf_detail(row);
+    case ListRowKind::Pane: {
       const std::string& directory = pane_of(row).directory;
       if (!is_paused(row)) return directory;
       return directory.empty() ? "‖ Пауза" : fmt::format("‖ Пауза · {}", directory);
     }
-    case Kind::New: return new_session_detail();
-    case Kind::Detach: break;
+    case ListRowKind::New: return new_session_detail();
+    case ListRowKind::Detach: break;
   }
   return "Процесс продолжит работу";
 }
@@ -191,16 +195,16 @@ std::string SessionList::new_session_detail() const {
 
 bool SessionList::is_expanded(const SessionRow& row) const {
   RowTarget target{space_of(row).id};
-  if (row.kind == Kind::Tab) target.tab = tab_of(row).id;
+  if (row.kind == ListRowKind::Tab) target.tab = tab_of(row).id;
   return expansion_.is_expanded(target, !words_.empty());
 }
 
 bool SessionList::is_paused(const SessionRow& row) const {
   switch (row.kind) {
-    case Kind::Space: return paused_.spaces.contains(space_of(row).id);
-    case Kind::Tab:
-    case Kind::Leaf: return paused_.has(space_of(row).id, tab_of(row).id);
-    case Kind::Pane: {
+    case ListRowKind::Space: return paused_.spaces.contains(space_of(row).id);
+    case ListRowKind::Tab:
+    case ListRowKind::Leaf: return paused_.has(space_of(row).id, tab_of(row).id);
+    case ListRowKind::Pane: {
       const ProjectedRow& pane = pane_of(row);
       return paused_.has(pane.space_id, pane.tab_id.empty() ? pane.pane_id : pane.tab_id);
     }
@@ -249,7 +253,7 @@ void SessionList::repair_selection(Lost lost) {
 }
 
 std::optional<size_t> SessionList::default_row() const {
-  auto find_kind = [this](std::initializer_list<Kind> kinds) -> std::optional<size_t> {
+  auto find_kind = [this](std::initializer_list<ListRowKind> kinds) -> std::optional<size_t> {
     auto found = std::ranges::find_if(rows_, [&](const SessionRow& row) {
       return std::ranges::find(kinds, row.kind) != kinds.end();
     });
@@ -257,11 +261,11 @@ std::optional<size_t> SessionList::default_row() const {
     return static_cast<size_t>(found - rows_.begin());
   };
   if (!words_.empty()) {
-    std::optional<size_t> leaf = find_kind({Kind::Leaf});
+    std::optional<size_t> leaf = find_kind({ListRowKind::Leaf});
     return leaf || rows_.empty() ? leaf : 0;
   }
   std::optional<size_t> active = active_ ? find_pane_row(*active_) : std::nullopt;
-  return active ? active : find_kind({Kind::Pane, Kind::Space, Kind::Tab});
+  return active ? active : find_kind({ListRowKind::Pane, ListRowKind::Space, ListRowKind::Tab});
 }
 
 std::optional<size_t> SessionList::find_pane_row(const PaneKey& pane) const {
@@ -347,12 +351,12 @@ void SessionList::expand_selected(bool expand) {
   if (expand) {
     const size_t next = *selected_ + 1;
     bool goes_in = row.is_branch() && next < rows_.size() && rows_[next].is_in_tree() &&
-                   rows_[next].kind != Kind::Space;
+                   rows_[next].kind != ListRowKind::Space;
     if (goes_in) move_selection(1);
     return;
   }
   RowTarget parent{space_of(row).id};
-  if (row.kind == Kind::Leaf && !has_plain_tab(space_of(row))) parent.tab = tab_of(row).id;
+  if (row.kind == ListRowKind::Leaf && !has_plain_tab(space_of(row))) parent.tab = tab_of(row).id;
   select({RowKey::Branch{session()->source, std::move(parent)}});
 }
 

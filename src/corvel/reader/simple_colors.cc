@@ -12,7 +12,7 @@ void add(StyleRuns& runs, size_t start, size_t end, TokenStyle style) {
   runs.push_back({static_cast<uint32_t>(start), static_cast<uint32_t>(end), style});
 }
 
-bool is_word_char(char c) {
+bool is_name_char(char c) {
   return base::is_ascii_letter_or_digit(static_cast<unsigned char>(c)) || c == '_';
 }
 
@@ -52,8 +52,8 @@ void style_code_row(std::string_view row, StyleRuns& runs) {
     if (rest[0] == '"' || rest[0] == '\'' || rest[0] == '`') {
       end = end_of_string(row, at);
       add(runs, at, end, TokenStyle::String);
-    } else if (is_word_char(rest[0])) {
-      end = at + static_cast<size_t>(std::ranges::find_if_not(rest, is_word_char) - rest.begin());
+    } else if (is_name_char(rest[0])) {
+      end = at + static_cast<size_t>(std::ranges::find_if_not(rest, is_name_char) - rest.begin());
       if (base::is_digit(static_cast<unsigned char>(rest[0]))) {
         add(runs, at, end, TokenStyle::Number);
       } else if (is_keyword(row.substr(at, end - at))) {

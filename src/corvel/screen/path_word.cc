@@ -11,7 +11,7 @@ namespace corvel {
 
 namespace {
 
-constexpr std::string_view blanks = " \t";
+constexpr std::string_view word_ends = " \t";
 
 /// "mailto" of "mailto:x"; empty where nothing of that form begins the text.
 std::string_view scheme_like_prefix(std::string_view text) {
@@ -55,13 +55,13 @@ bool is_path(std::string_view word, const PathLocation& location) {
 PathWordCursor::PathWordCursor(std::string_view line, bool is_cut)
     : line_(line), end_(line.size()) {
   if (!is_cut) return;
-  size_t last_blank = line.find_last_of(blanks);
+  size_t last_blank = line.find_last_of(word_ends);
   end_ = last_blank == line.npos ? 0 : last_blank;
 }
 
 std::optional<PathWord> PathWordCursor::next_word() {
   for (;;) {
-    next_ = line_.find_first_not_of(blanks, next_);
+    next_ = line_.find_first_not_of(word_ends, next_);
     if (next_ != line_.npos) next_ = line_.find_first_not_of("([{,<;", next_);
     if (next_ == line_.npos) return std::nullopt;
     const size_t start = next_;

@@ -18,7 +18,7 @@ namespace {
 
 using namespace std::string_view_literals;
 
-constexpr base::ByteSet blanks(" \t");
+constexpr base::ByteSet blank_bytes(" \t");
 /// Separate links that stand together without a blank.
 constexpr base::ByteSet splitters(",;<");
 
@@ -31,7 +31,7 @@ struct Quotes {
   std::string_view opening;
   std::string_view closing;
 };
-constexpr std::array<Quotes, 6> quotes{
+constexpr std::array<Quotes, 6> quote_pairs{
     {{"\"", "\""}, {"'", "'"}, {"`", "`"}, {"«", "»"}, {"‘", "’"}, {"“", "”"}}};
 
 /// How long the character is that the text begins with, if it's one of these.
@@ -52,7 +52,7 @@ size_t ends_with_any(std::string_view text, std::span<const std::string_view> ch
 size_t quoted_end(std::string_view line, size_t word_start, size_t link_start, size_t word_end) {
   std::string_view prefix = line.substr(word_start, link_start - word_start);
   while (!prefix.empty()) {
-    for (const Quotes& pair : quotes) {
+    for (const Quotes& pair : quote_pairs) {
       if (!prefix.ends_with(pair.opening)) continue;
       size_t closing = line.find(pair.closing, link_start);
       return closing != line.npos && closing >= word_end ? closing + pair.closing.size() : 0;
@@ -93,8 +93,8 @@ size_t next_cut(std::string_view line, const Word& word, size_t from) {
 
 TextRange word_around(std::string_view line, size_t offset) {
   size_t start = offset;
-  while (start > 0 && !blanks.contains(line[start - 1])) --start;
-  return {start, std::min(blanks.find_in(line, offset), line.size())};
+  while (start > 0 && !blank_bytes.contains(line[start - 1])) --start;
+  return {start, std::min(blank_bytes.find_in(line, offset), line.size())};
 }
 
 }  // namespace

@@ -34,19 +34,19 @@ std::vector<std::shared_ptr<AccessGuard>> guards_where(auto passes) {
   return found;
 }
 
-std::string key(const headless::FarWss& far) {
+std::string guard_key(const headless::FarWss& far) {
   return far.server_id;
 }
-std::string key(const headless::FarSsh& far) {
+std::string guard_key(const headless::FarSsh& far) {
   return "ssh:" + far.route_id;
 }
-std::string key(const headless::FleetPlace& place) {
+std::string guard_key(const headless::FleetPlace& place) {
   return access_key(*place.parent);
 }
-std::string key(const headless::LocalMux& local) {
+std::string guard_key(const headless::LocalMux& local) {
   return "local-attach:" + local.instance;
 }
-std::string key(const headless::WslMux& wsl) {
+std::string guard_key(const headless::WslMux& wsl) {
   return fmt::format("wsl-attach:{}:{}", wsl.distro, wsl.instance);
 }
 
@@ -99,7 +99,7 @@ bool AccessGuard::allows_files(const MuxConnection& connection) const {
 }
 
 std::string access_key(const headless::SourceKind& source) {
-  return std::visit([](const auto& kind) { return key(kind); }, source);
+  return std::visit([](const auto& kind) { return guard_key(kind); }, source);
 }
 
 void register_access_guard(const std::shared_ptr<AccessGuard>& guard, std::string key) {

@@ -1,7 +1,5 @@
 #include "corvel/servers/pool_file.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 #include "corvel/profile/profile_file.h"
@@ -20,11 +18,6 @@ namespace {
 
 std::string path_in(std::string_view config_dir) {
   return platform::join_path(config_dir, "far-v1/pool-v1.json");
-}
-
-/// The error with what was tried before its own text.
-std::unexpected<base::Error> explain(std::string_view what, const base::Error& error) {
-  return base::fail(error.kind, fmt::format("{}: {}", what, error.text), error.number);
 }
 
 auto has_source(const SourceKind& source) {
@@ -48,12 +41,12 @@ Result<PoolConfig> read_pool_file(std::string_view config_dir) {
   std::string path = path_in(config_dir);
   Result<platform::FileInfo> info = disk().info(path);
   if (!info && info.error().kind == ErrorKind::NotFound) return PoolConfig{};
-  if (!info) return explain("Cannot inspect the Corvel pool file", info.error());
+  if (!info) return base::explain("Cannot inspect the Corvel pool file", info.error());
   if (info->kind != platform::FileKind::File)
     return base::fail(ErrorKind::InvalidData, "Expected a regular Corvel pool file.");
   Result<platform::File> file = disk().open(path, platform::Open::Read);
   Result<std::string> text = file ? read_small(*file) : std::unexpected(std::move(file).error());
-  if (!text) return explain("Cannot read the Corvel pool file", text.error());
+  if (!text) return base::explain("Cannot read the Corvel pool file", text.error());
 
   Result<PoolConfig> pool = json::from_text<PoolConfig>(*text);
   if (!pool || pool->version != 1) return std::unexpected(invalid_pool_record());
@@ -65,10 +58,10 @@ Result<> write_pool_file(std::string_view config_dir, std::vector<PoolEntry> ent
   TRY(normalize(entries));
   std::string path = path_in(config_dir);
   if (Result<> made = platform::create_folders(*platform::parent_path(path)); !made)
-    return explain("Cannot create the Corvel pool directory", made.error());
+    return base::explain("Cannot create the Corvel pool directory", made.error());
   PoolConfig pool{.entries = std::move(entries)};
   Result<> written = platform::write_atomic(path, json::write_indented(json::to_value(pool)));
-  if (!written) return explain("Cannot save the Corvel pool file", written.error());
+  if (!written) return base::explain("Cannot save the Corvel pool file", written.error());
   return {};
 }
 

@@ -28,13 +28,8 @@ using platform::SocketAddress;
 
 namespace {
 
-std::unexpected<base::Error> invalid_record() {
+std::unexpected<base::Error> invalid_server_record() {
   return base::fail(ErrorKind::InvalidData, "Invalid Corvel server record.");
-}
-
-/// What was tried, before the system's own words.
-std::unexpected<base::Error> explain(std::string_view what, const base::Error& error) {
-  return base::fail(error.kind, fmt::format("{}: {}", what, error.text), error.number);
 }
 
 std::string list_path(const std::string& config_dir) {
@@ -48,7 +43,7 @@ std::string key_path(const std::string& config_dir, std::string_view server_id) 
 Result<bool> check_profile_file(const std::string& path) {
   Result<platform::FileInfo> info = disk().info(path);
   if (!info && info.error().kind == ErrorKind::NotFound) return false;
-  if (!info) return explain("Cannot inspect the Corvel profile", info.error());
+  if (!info) return base::explain("Cannot inspect the Corvel profile", info.error());
   if (info->kind != platform::FileKind::File)
     return base::fail(ErrorKind::InvalidData, "Expected a regular Corvel profile file.");
   return true;
@@ -59,15 +54,15 @@ Result<std::optional<Record>> read_record(const std::string& path) {
   if (!TRY(check_profile_file(path))) return std::nullopt;
   Result<platform::File> file = disk().open(path, platform::Open::Read);
   Result<std::string> text = file ? read_small(*file) : std::unexpected(std::move(file).error());
-  if (!text) return explain("Cannot read the Corvel profile", text.error());
+  if (!text) return base::explain("Cannot read the Corvel profile", text.error());
   Result<Record> record = json::from_text<Record>(*text);
-  if (!record) return invalid_record();
+  if (!record) return invalid_server_record();
   return *std::move(record);
 }
 
 Result<> write_record(const std::string& path, const auto& record) {
   Result<> written = platform::write_atomic(path, json::to_text(record));
-  if (!written) return explain("Cannot save the Corvel profile", written.error());
+  if (!written) return base::explain("Cannot save the Corvel profile", written.error());
   return {};
 }
 
@@ -82,15 +77,15 @@ Result<ServerListLock> lock_server_list(const std::string& config_dir,
                                         std::chrono::milliseconds patience,
                                         const platform::Clock& clock) {
   if (Result<> made = platform::create_folders(config_dir); !made)
-    return explain("Cannot create the Corvel profile", made.error());
+    return base::explain("Cannot create the Corvel profile", made.error());
   std::string path = platform::join_path(config_dir, "servers.lock");
   TRY(check_profile_file(path));
   Result<platform::File> file = disk().open(path, platform::Open::ReadWrite);
-  if (!file) return explain("Cannot open the Corvel profile lock", file.error());
+  if (!file) return base::explain("Cannot open the Corvel profile lock", file.error());
   Result<> locked = platform::lock_within(*file, patience, std::chrono::milliseconds(2), clock);
   if (!locked && locked.error().kind == ErrorKind::WouldBlock)
     return base::fail(ErrorKind::WouldBlock, "Corvel server list is busy. Try again.");
-  if (!locked) return explain("Cannot lock the Corvel profile", locked.error());
+  if (!locked) return base::explain("Cannot lock the Corvel profile", locked.error());
   return ServerListLock(config_dir, *std::move(file));
 }
 
@@ -104,7 +99,7 @@ Result<std::vector<Server>> read_server_list(const std::string& config_dir) {
   std::set<std::string_view> ids;
   for (const Server& server : list->servers) {
     TRY(validate_server_entry(server));
-    if (!ids.insert(server.id).second) return invalid_record();
+    if (!ids.insert(server.id).second) return invalid_server_record();
   }
   return std::move(list->servers);
 }
@@ -124,24 +119,24 @@ bool is_listed(const std::string& config_dir, const Server& server) {
 
 Result<> validate_server_entry(const Server& server) {
   size_t colon = server.dial.rfind(':');
-  if (colon == server.dial.npos) return invalid_record();
+  if (colon == server.dial.npos) return invalid_server_record();
   auto host = headless::normalize_pairing_host(server.dial.substr(0, colon));
   auto port = base::decimal<uint16_t>(server.dial.substr(colon + 1));
   bool good = base::is_lower_hex(server.id, 32) && base::is_lower_hex(server.fingerprint, 64) &&
               host && port.value_or(0) > 0 && fmt::format("{}:{}", *host, *port) == server.dial;
-  if (!good) return invalid_record();
+  if (!good) return invalid_server_record();
   return {};
 }
 
 Result<SocketAddress> parse_local_dial(std::string_view dial) {
   auto address = SocketAddress::parse(dial);
-  if (!address || address->text() != dial) return invalid_record();
+  if (!address || address->text() != dial) return invalid_server_record();
   if (address->is_loopback()) return *address;
   SocketAddress any_port = *address;
   any_port.port = 0;
   bool is_own = !address->is_unspecified() && !address->is_multicast() &&
                 platform::network().test_own_address(any_port);
-  if (!is_own) return invalid_record();
+  if (!is_own) return invalid_server_record();
   return *address;
 }
 
@@ -163,7 +158,7 @@ Result<> write_key_record(const ServerListLock& lock, const KeyRecord& record) {
 Result<> delete_key_file(const ServerListLock& lock, std::string_view server_id) {
   Result<> removed = disk().remove(key_path(lock.config_dir(), server_id));
   if (removed || removed.error().kind == ErrorKind::NotFound) return {};
-  return explain("Cannot delete the local Corvel key", removed.error());
+  return base::explain("Cannot delete the local Corvel key", removed.error());
 }
 
 Result<> save_paired_record(const ServerListLock& lock, std::vector<Server> servers,
@@ -181,15 +176,15 @@ headless::TokenCheck token_check(std::string_view server_id, std::string_view to
 
 Result<LocalProtectedKey> protect_local_key(const Server& server, std::string_view key) {
   auto sealed = platform::protect(key, entropy_of(server));
-  if (!sealed) return invalid_record();
+  if (!sealed) return invalid_server_record();
   return LocalProtectedKey{server, base::encode_base64(*sealed)};
 }
 
 Result<std::string> unprotect_local_key(const LocalProtectedKey& record) {
   auto sealed = base::decode_base64(record.protected_key);
-  if (!sealed) return invalid_record();
+  if (!sealed) return invalid_server_record();
   auto key = platform::unprotect(*sealed, entropy_of(record.server));
-  if (!key || !base::is_lower_hex(*key, 64)) return invalid_record();
+  if (!key || !base::is_lower_hex(*key, 64)) return invalid_server_record();
   return key;
 }
 

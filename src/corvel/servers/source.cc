@@ -21,12 +21,12 @@ using headless::WslMux;
 
 namespace {
 
-std::unexpected<base::Error> refuse() {
+std::unexpected<base::Error> invalid_source() {
   return std::unexpected(invalid_pool_record());
 }
 
 Result<> check(bool good) {
-  if (!good) return refuse();
+  if (!good) return invalid_source();
   return {};
 }
 
@@ -44,10 +44,11 @@ Result<> validate(const FarSsh& far) {
   return check(!base::is_blank(far.route_id));
 }
 Result<> validate(const FleetPlace& place) {
-  if (base::is_blank(place.route_id) || place.route_id == "local" || !place.parent) return refuse();
+  if (base::is_blank(place.route_id) || place.route_id == "local" || !place.parent)
+    return invalid_source();
   bool is_far = std::holds_alternative<FarWss>(*place.parent) ||
                 std::holds_alternative<FarSsh>(*place.parent);
-  return is_far ? validate_source(*place.parent) : refuse();
+  return is_far ? validate_source(*place.parent) : invalid_source();
 }
 Result<> validate(const LocalMux& local) {
   return check(is_instance(local.instance));

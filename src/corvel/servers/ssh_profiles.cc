@@ -36,11 +36,11 @@ using profile::Pair;
 
 namespace {
 
-std::string key_path(const std::string& config_dir, std::string_view pair_id) {
+std::string profile_key_path(const std::string& config_dir, std::string_view pair_id) {
   return platform::join_path(config_dir, fmt::format("headless-ssh-v1-{}.key", pair_id));
 }
 
-Result<> write_record(const std::string& path, const auto& record) {
+Result<> write_profile_record(const std::string& path, const auto& record) {
   Result<std::string> text = profile::serialize(record);
   if (!text) return ssh_profile_changed();
   if (!platform::write_atomic(path, *text))
@@ -163,7 +163,7 @@ Result<Entry> find_management_profile(const std::string& config_dir, std::string
 
 Result<Key> read_profile_key_file(const std::string& config_dir, const Address& route,
                                   const Pair& pair) {
-  auto text = read_plain_file(key_path(config_dir, pair.id));
+  auto text = read_plain_file(profile_key_path(config_dir, pair.id));
   if (!text || !*text) return ssh_profile_changed();
   auto key = json::from_text<Key>(**text);
   if (!key || key->pair != pair || !is_gateway_token(key->token) || !is_for_route(*key, route))
@@ -174,7 +174,7 @@ Result<Key> read_profile_key_file(const std::string& config_dir, const Address& 
 // ---- Writing ----
 
 Result<> write_ssh_profiles_file(const ServerListLock& lock, const Catalogue& catalogue) {
-  return write_record(management_profiles_path(lock.config_dir()), catalogue);
+  return write_profile_record(management_profiles_path(lock.config_dir()), catalogue);
 }
 
 Result<> replace_management_entry(const ServerListLock& lock, const Entry& expected,
@@ -193,11 +193,11 @@ Result<> save_management_profile_locked(const std::string& config_dir, const Ent
 }
 
 Result<> write_pair_route_record(const ServerListLock& lock, const Key& key) {
-  return write_record(key_path(lock.config_dir(), key.pair.id), key);
+  return write_profile_record(profile_key_path(lock.config_dir(), key.pair.id), key);
 }
 
 Result<> remove_pair_key_file(const ServerListLock& lock, std::string_view pair_id) {
-  Result<> removed = platform::disk().remove(key_path(lock.config_dir(), pair_id));
+  Result<> removed = platform::disk().remove(profile_key_path(lock.config_dir(), pair_id));
   if (removed || removed.error().kind == ErrorKind::NotFound) return {};
   return refuse("Сервер забыт, но не удалось удалить локальный ключ");
 }
@@ -206,7 +206,7 @@ Result<> store_pairing(const std::string& config_dir, const Entry& entry, const 
                        std::string_view token, const std::function<bool()>& cancelled) {
   ServerListLock lock = TRY(lock_server_list(config_dir, patience_for_keys));
   TRY(validate_route_endpoint(gateway, entry.route.port));
-  bool is_new = !platform::disk().info(key_path(config_dir, gateway.id));
+  bool is_new = !platform::disk().info(profile_key_path(config_dir, gateway.id));
   if (!is_gateway_token(token) || !is_new || cancelled()) return ssh_profile_changed();
 
   TRY(write_pair_route_record(

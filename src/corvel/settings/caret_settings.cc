@@ -9,7 +9,7 @@ using base::Result;
 
 namespace {
 
-std::string path_in(const std::string& config_dir) {
+std::string caret_path(const std::string& config_dir) {
   return platform::join_path(config_dir, "caret.json");
 }
 
@@ -20,13 +20,13 @@ std::optional<Motion> known(const Result<Motion>& motion) {
 }  // namespace
 
 Result<Motion> parse_caret_settings(const std::string& config_dir) {
-  json::Value document = TRY(read_json_object(path_in(config_dir)));
+  json::Value document = TRY(read_json_object(caret_path(config_dir)));
   const json::Value* motion = document.find("motion");
   return motion ? json::from_value<Motion>(*motion) : Motion::Smooth;
 }
 
 Result<> write_caret_settings(const std::string& config_dir, Motion motion) {
-  return change_json_object(path_in(config_dir), {{"motion", json::to_value(motion)}},
+  return change_json_object(caret_path(config_dir), {{"motion", json::to_value(motion)}},
                             json::write_indented);
 }
 

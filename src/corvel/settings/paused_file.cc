@@ -48,7 +48,7 @@ const json::Record& describe(json::For<PausedFile>) {
   return record;
 }
 
-std::string path_in(const std::string& config_dir) {
+std::string paused_path(const std::string& config_dir) {
   return platform::join_path(config_dir, "paused-v1.json");
 }
 
@@ -70,12 +70,13 @@ bool has_blank_part(const auto& keys) {
 /// With the lock held.
 Result<> write_paused_file(const std::string& config_dir, const PausedRegistry& paused) {
   PausedFile file{.spaces = paused.spaces, .tabs = paused.tabs};
-  return platform::write_atomic(path_in(config_dir), json::write_indented(json::to_value(file)));
+  return platform::write_atomic(paused_path(config_dir),
+                                json::write_indented(json::to_value(file)));
 }
 
 Result<> forget(const std::string& config_dir, const std::string& source,
                 const platform::Clock& clock) {
-  if (!exists(path_in(config_dir))) return {};
+  if (!exists(paused_path(config_dir))) return {};
   platform::File held = TRY(lock(config_dir, clock));
   PausedRegistry paused = TRY(load_paused(config_dir));
   if (!paused.forget_source(source)) return {};
@@ -85,7 +86,7 @@ Result<> forget(const std::string& config_dir, const std::string& source,
 }  // namespace
 
 Result<PausedRegistry> load_paused(const std::string& config_dir) {
-  std::string path = path_in(config_dir);
+  std::string path = paused_path(config_dir);
   std::optional<std::string> text = TRY(read_plain_file(path));
   if (!text) return PausedRegistry{};
   Result<PausedFile> file = json::from_text<PausedFile>(*text);
@@ -105,7 +106,7 @@ static void take_change(std::set<Key>& keys, const std::set<Key>& before,
 
 Result<> save_paused(const std::string& config_dir, const PausedRegistry& before,
                      const PausedRegistry& now, const platform::Clock& clock) {
-  if (now == before || (now.empty() && !exists(path_in(config_dir)))) return {};
+  if (now == before || (now.empty() && !exists(paused_path(config_dir)))) return {};
   platform::File held = TRY(lock(config_dir, clock));
   const PausedRegistry saved = TRY(load_paused(config_dir));
   PausedRegistry paused = saved;

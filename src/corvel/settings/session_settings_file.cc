@@ -16,7 +16,7 @@ using headless::PaneKey;
 
 namespace {
 
-std::string path_in(const std::string& config_dir) {
+std::string settings_path(const std::string& config_dir) {
   return platform::join_path(config_dir, "session-settings.json");
 }
 
@@ -41,7 +41,7 @@ Result<SessionSettings> parse(std::string_view text) {
 }  // namespace
 
 Result<SessionSettings> read_session_settings(const std::string& config_dir) {
-  std::string path = path_in(config_dir);
+  std::string path = settings_path(config_dir);
   std::optional<std::string> text = TRY(read_plain_file(path));
   if (!text) return SessionSettings{};
   Result<SessionSettings> settings = parse(*text);
@@ -58,7 +58,7 @@ Result<SessionSettings> update_session_favorites(const std::string& config_dir, 
   SessionSettings settings = TRY(read_session_settings(config_dir));
   bool changed = change == Favorite::Add ? settings.favorites.insert(pane).second
                                          : settings.favorites.erase(pane) > 0;
-  if (changed) TRY(platform::write_atomic(path_in(config_dir), settings.serialize()));
+  if (changed) TRY(platform::write_atomic(settings_path(config_dir), settings.serialize()));
   return settings;
 }
 

@@ -15,7 +15,7 @@ using platform::WebSocket;
 namespace {
 
 constexpr std::chrono::seconds exchange_time{45};
-constexpr size_t longest_piece = 32 << 10;
+constexpr size_t longest_image_piece = 32 << 10;
 
 std::unexpected<GatewayLinkError> fail(const char* text) {
   return std::unexpected(GatewayLinkError{text});
@@ -34,8 +34,8 @@ ImageOffer make_offer(const GatewayAccess& access, const ImageRequest& request) 
 }
 
 LinkResult<> send_image(DialedGateway& gateway, std::string_view png) {
-  for (; !png.empty(); png.remove_prefix(std::min(longest_piece, png.size()))) {
-    auto sent = gateway.socket.send(WebSocket::Binary, png.substr(0, longest_piece),
+  for (; !png.empty(); png.remove_prefix(std::min(longest_image_piece, png.size()))) {
+    auto sent = gateway.socket.send(WebSocket::Binary, png.substr(0, longest_image_piece),
                                     gateway.deadline.patience());
     if (!sent) {
       return std::unexpected(

@@ -23,24 +23,24 @@ constexpr std::string_view unreadable =
 
 template <class T>
 using Parsed = std::expected<T, std::string_view>;
-using Refused = std::unexpected<std::string_view>;
+using Refusal = std::unexpected<std::string_view>;
 
 Parsed<PairPayload> parse_pair_payload(std::string_view text) {
-  if (!base::trim(text).starts_with('{')) return Refused(unreadable);
+  if (!base::trim(text).starts_with('{')) return Refusal(unreadable);
   auto payload = json::from_text<PairPayload>(text);
-  if (!payload) return Refused(unreadable);
+  if (!payload) return Refusal(unreadable);
   return *std::move(payload);
 }
 
 Parsed<PairPayload> open_response(const PairResponse& response, const platform::Clock& clock) {
-  if (!response.ok) return Refused(unreadable);
+  if (!response.ok) return Refusal(unreadable);
   PairPayload payload = TRY(parse_pair_payload(response.payload));
   if (response.code && response.code != payload.token)
-    return Refused("Pairing code does not match the invitation.");
+    return Refusal("Pairing code does not match the invitation.");
   auto now = std::chrono::floor<std::chrono::seconds>(clock.time()).time_since_epoch().count();
   bool is_over =
       response.until && static_cast<uint64_t>(std::max<int64_t>(now, 0)) >= *response.until;
-  if (is_over || response.life_s == 0) return Refused("Pairing invitation has expired.");
+  if (is_over || response.life_s == 0) return Refusal("Pairing invitation has expired.");
   return payload;
 }
 
@@ -90,20 +90,20 @@ std::optional<std::string> normalize_pairing_host(std::string_view host) {
 }
 
 Parsed<PairingInvitation> parse_pairing_text(std::string_view text, const platform::Clock& clock) {
-  if (text.size() > longest_text) return Refused("Pairing invitation is too large.");
+  if (text.size() > longest_text) return Refusal("Pairing invitation is too large.");
   auto response = json::from_text<PairResponse>(text);
   bool is_response = response && base::trim(text).starts_with('{');
   PairPayload payload =
       TRY(is_response ? open_response(*response, clock) : parse_pair_payload(text));
 
-  if (payload.v != 2) return Refused("Unsupported pairing version. Expected version 2.");
-  if (payload.port == 0) return Refused("Invalid pairing port.");
+  if (payload.v != 2) return Refusal("Unsupported pairing version. Expected version 2.");
+  if (payload.port == 0) return Refusal("Invalid pairing port.");
   bool is_token = !payload.token.empty() &&
                   std::ranges::all_of(payload.token, [](char c) { return c > ' ' && c < 0x7F; });
-  if (!is_token) return Refused("Missing or invalid pairing code.");
-  if (!base::is_hex(payload.fp, 64)) return Refused("Expected a SHA-256 certificate fingerprint.");
+  if (!is_token) return Refusal("Missing or invalid pairing code.");
+  if (!base::is_hex(payload.fp, 64)) return Refusal("Expected a SHA-256 certificate fingerprint.");
   auto host = normalize_pairing_host(payload.host);
-  if (!host) return Refused("Invalid pairing host.");
+  if (!host) return Refusal("Invalid pairing host.");
   std::ranges::transform(payload.fp, payload.fp.begin(), base::ascii_lower);
   return PairingInvitation{fmt::format("{}:{}", *host, payload.port), std::move(payload.fp),
                            std::move(payload.token)};

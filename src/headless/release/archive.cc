@@ -20,7 +20,7 @@ using platform::Open;
 
 namespace {
 
-constexpr std::string_view damaged = "Повреждён или небезопасен архив Headless";
+constexpr std::string_view damaged_archive = "Повреждён или небезопасен архив Headless";
 constexpr std::string_view not_installed = "Не удалось подготовить новую пару gateway и mux";
 
 /// What an archive may hold, once each.
@@ -67,7 +67,7 @@ Result<> read_content(TarGzReader& archive, const TarMember& member, bool is_pro
   while (true) {
     TRY(check_not_cancelled(stop));
     auto count = archive.read(buffer);
-    if (!count) return release_error(damaged);
+    if (!count) return release_error(damaged_archive);
     if (*count == 0) break;
     const std::string_view bytes(buffer.data(), *count);
     if (is_program) check.add(bytes);
@@ -83,7 +83,7 @@ Result<> read_end(TarGzReader& archive, const std::stop_token& stop) {
   while (true) {
     TRY(check_not_cancelled(stop));
     auto has_more = archive.read_end();
-    if (!has_more) return release_error(damaged);
+    if (!has_more) return release_error(damaged_archive);
     if (!*has_more) return {};
   }
 }
@@ -112,12 +112,12 @@ Result<> check_release_archive(const ManagedRelease& release,
   while (true) {
     TRY(check_not_cancelled(stop));
     auto member = archive.next();
-    if (!member) return release_error(damaged);
+    if (!member) return release_error(damaged_archive);
     if (!*member) break;
     const Known* known = find_known(**member);
     if (!known || std::exchange(seen[known - known_members.data()], true) ||
         !has_fit_size_and_mode(**member) || (*member)->size > budget) {
-      return release_error(damaged);
+      return release_error(damaged_archive);
     }
     budget -= (*member)->size;
     File file;

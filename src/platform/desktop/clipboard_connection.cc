@@ -26,7 +26,6 @@ namespace {
 using namespace std::chrono_literals;
 using base::Instant;
 
-constexpr Atom no_atom = 0;
 /// Larger data goes in pieces.
 constexpr size_t piece_size = 256 << 10;
 

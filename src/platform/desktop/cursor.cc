@@ -26,7 +26,7 @@ constexpr Shape shapes[] = {
     {IDC_HAND, {"pointer", "hand2"}},
 };
 
-HCURSOR current = nullptr;
+HCURSOR shown_cursor = nullptr;
 std::map<int, HCURSOR> loaded;
 
 Cursor no_cursor() {
@@ -58,7 +58,7 @@ HCURSOR LoadImageW(const void*, int id, UINT type, int, int, UINT) {
 }
 
 HCURSOR SetCursor(HCURSOR cursor) {
-  HCURSOR before = std::exchange(current, cursor);
+  HCURSOR before = std::exchange(shown_cursor, cursor);
   if (!x11()) return before;
   Cursor native = cursor ? reinterpret_cast<Cursor>(cursor) : no_cursor();
   for (const WindowRef& window : all_windows()) {

@@ -17,7 +17,7 @@
 namespace platform {
 namespace {
 
-std::optional<DisplaySettings> current;
+std::optional<DisplaySettings> known_settings;
 
 /// Scales beyond these are mistakes of a settings file.
 UINT sane_dpi(double dpi) {
@@ -149,13 +149,13 @@ void watch_display_settings() {
 }
 
 const DisplaySettings& display_settings() {
-  if (!current) current = read_settings();
-  return *current;
+  if (!known_settings) known_settings = read_settings();
+  return *known_settings;
 }
 
 void display_settings_changed() {
   DisplaySettings before = display_settings();
-  current.reset();
+  known_settings.reset();
   const DisplaySettings& now = display_settings();
 
   auto tell_all = [](WPARAM what, const char* section) {

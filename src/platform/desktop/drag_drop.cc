@@ -18,8 +18,6 @@
 namespace platform {
 namespace {
 
-constexpr Atom no_atom = 0;
-
 /// What is being dragged over a window of ours.
 struct Drag {
   XWindow source = 0;

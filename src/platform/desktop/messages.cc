@@ -18,7 +18,7 @@ using base::Instant;
 using std::chrono::milliseconds;
 
 /// The message that is being handled.
-MSG current{};
+MSG handled{};
 
 struct Timer {
   Instant next;
@@ -102,7 +102,7 @@ MSG message_now(HWND window, UINT message, WPARAM wparam, LPARAM lparam) {
 BOOL GetMessageW(MSG* message, HWND window, UINT first, UINT last) {
   if (window || first || last) base::fatal("messages are taken as they come");
   (void)on_window_thread();
-  *message = current = next_message();
+  *message = handled = next_message();
   return message->message != WM_QUIT;
 }
 
@@ -148,7 +148,7 @@ DWORD GetTickCount() {
 }
 
 LONG GetMessageTime() {
-  return static_cast<LONG>(current.time);
+  return static_cast<LONG>(handled.time);
 }
 
 LPARAM GetMessageExtraInfo() {

@@ -10,7 +10,7 @@
 namespace platform {
 namespace {
 
-std::optional<X11> connection;
+std::optional<X11> x_server;
 
 /// A window that goes away while we ask about it is no reason to end the program.
 int log_x_error(::Display*, XErrorEvent* error) {
@@ -91,7 +91,7 @@ struct XData {
 void read_property(XWindow window, Atom property, Atom type, XData& data) {
   Atom found_type;
   unsigned long left;
-  XGetWindowProperty(connection->display, window, property, 0, 1 << 24, false, type, &found_type,
+  XGetWindowProperty(x_server->display, window, property, 0, 1 << 24, false, type, &found_type,
                      &data.format, &data.count, &left, &data.bytes);
   if (found_type != type) data.count = 0;
 }
@@ -99,11 +99,11 @@ void read_property(XWindow window, Atom property, Atom type, XData& data) {
 }  // namespace
 
 X11* x11() {
-  return connection ? &*connection : nullptr;
+  return x_server ? &*x_server : nullptr;
 }
 
 base::Result<> connect_to_display() {
-  if (connection) return {};
+  if (x_server) return {};
   XInitThreads();
   ::Display* display = XOpenDisplay(nullptr);
   if (!display) {
@@ -111,17 +111,16 @@ base::Result<> connect_to_display() {
     return base::fail(base::ErrorKind::NotConnected,
                       *name ? fmt::format("there is no display {}", name) : "DISPLAY is not set");
   }
-  connection =
-      X11{.display = display, .root = DefaultRootWindow(display), .atoms = atoms_of(display)};
+  x_server = X11{.display = display, .root = DefaultRootWindow(display), .atoms = atoms_of(display)};
   XSetErrorHandler(log_x_error);
   XSetIOErrorHandler(end_program);
   return {};
 }
 
 void disconnect_from_display() {
-  if (!connection) return;
-  XCloseDisplay(connection->display);
-  connection.reset();
+  if (!x_server) return;
+  XCloseDisplay(x_server->display);
+  x_server.reset();
 }
 
 std::vector<long> read_longs(XWindow window, Atom property, Atom type) {
@@ -146,7 +145,7 @@ void send_to_root(XWindow about, Atom message, std::span<const long> values) {
   event.xclient.message_type = message;
   event.xclient.format = 32;
   std::ranges::copy(values, event.xclient.data.l);
-  XSendEvent(connection->display, connection->root, false,
+  XSendEvent(x_server->display, x_server->root, false,
              SubstructureRedirectMask | SubstructureNotifyMask, &event);
 }
 

@@ -43,6 +43,8 @@ struct Atoms {
   // clang-format on
 };
 
+inline constexpr Atom no_atom = 0;
+
 struct X11 {
   ::Display* display;
   XWindow root;

@@ -13,7 +13,7 @@ namespace {
 
 using std::chrono::steady_clock;
 
-std::unexpected<base::Error> failure(std::string_view text) {
+std::unexpected<base::Error> surface_failure(std::string_view text) {
   return base::fail(base::ErrorKind::Other, std::string(text));
 }
 
@@ -31,7 +31,7 @@ class SharedMemory {
 
   base::Result<> open(xcb_connection_t* connection, size_t bytes) {
     int id = shmget(IPC_PRIVATE, bytes, IPC_CREAT | 0600);
-    if (id < 0) return failure("no memory can be shared with the X server");
+    if (id < 0) return surface_failure("no memory can be shared with the X server");
     void* pixels = shmat(id, nullptr, 0);
     connection_ = connection;
     segment_ = xcb_generate_id(connection);
@@ -39,7 +39,7 @@ class SharedMemory {
     shmctl(id, IPC_RMID, nullptr);  // goes when both have let go
     if (!attached) {
       if (pixels != reinterpret_cast<void*>(-1)) shmdt(pixels);
-      return failure("the X server can't see this machine's memory");
+      return surface_failure("the X server can't see this machine's memory");
     }
     pixels_ = pixels;
     bytes_ = bytes;
@@ -81,7 +81,7 @@ class SharedSurface : public Surface {
 
   base::Result<> open() {
     const xcb_query_extension_reply_t* extension = xcb_get_extension_data(connection_, &xcb_shm_id);
-    if (!extension || !extension->present) return failure("the X server shares no memory");
+    if (!extension || !extension->present) return surface_failure("the X server shares no memory");
     completion_event_ = extension->first_event + XCB_SHM_COMPLETION;
     drawing_ = xcb_generate_id(connection_);
     xcb_create_gc(connection_, drawing_, window_, 0, nullptr);
@@ -112,7 +112,8 @@ class SharedSurface : public Surface {
 };
 
 base::Result<> SharedSurface::show(const Texture& picture, AlphaMode alpha_mode) {
-  if (!wait_until_shown(std::chrono::seconds(1))) return failure("the X server doesn't answer");
+  if (!wait_until_shown(std::chrono::seconds(1)))
+    return surface_failure("the X server doesn't answer");
   size_t pixels = size_t{picture.width()} * picture.height();
   TRY(make_room(pixels * 4));
   device_->context().read(
@@ -128,7 +129,7 @@ base::Result<> SharedSurface::show(const Texture& picture, AlphaMode alpha_mode)
   xcb_shm_put_image(connection_, window_, drawing_, width, height, 0, 0, width, height, 0, 0,
                     depth_, XCB_IMAGE_FORMAT_Z_PIXMAP, 1, memory_->segment(), 0);
   is_read_ = true;
-  if (xcb_flush(connection_) <= 0) return failure("the X server is gone");
+  if (xcb_flush(connection_) <= 0) return surface_failure("the X server is gone");
   return {};
 }
 
@@ -156,7 +157,7 @@ bool SharedSurface::wait_until_shown(std::chrono::milliseconds at_most) {
 base::Result<std::unique_ptr<Surface>> open_shared_surface(std::shared_ptr<Device> device,
                                                            NativeWindow window,
                                                            const WindowLook& look) {
-  if (!look.is_bgra) return failure("the window's pixels are of another kind");
+  if (!look.is_bgra) return surface_failure("the window's pixels are of another kind");
   auto surface = std::make_unique<SharedSurface>(std::move(device), xcb_connect(nullptr, nullptr),
                                                  window, look.depth);
   TRY(surface->open());

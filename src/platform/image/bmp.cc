@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t file_header_size = 14;
 
-std::unexpected<base::Error> failure(const char* text) {
+std::unexpected<base::Error> bmp_failure(const char* text) {
   return base::fail(base::ErrorKind::InvalidData, std::string("BMP: ") + text);
 }
 
@@ -19,10 +19,10 @@ std::unexpected<base::Error> failure(const char* text) {
 
 /// The header grew over the years: `length` says how much of it the file has.
 base::Result<BmpHeader> read_bmp_header(FileBytes rest) {
-  if (rest.size() < 12) return failure("the header is broken or incomplete");
+  if (rest.size() < 12) return bmp_failure("the header is broken or incomplete");
   uint32_t length = little_endian(rest.first(4));
   if ((length != 12 && length < 40) || length > rest.size())
-    return failure("the header is broken or incomplete");
+    return bmp_failure("the header is broken or incomplete");
   std::array<uint8_t, 56> header = {};
   std::ranges::copy(rest.first(std::min(rest.size(), header.size())), header.begin());
   auto field = [&](size_t at, size_t size) {
@@ -51,11 +51,11 @@ base::Result<BmpHeader> read_bmp_header(FileBytes rest) {
     case 4:
     case 8: {
       if (compression != BitmapLayout::Plain)
-        return failure("compressed pictures are not supported");
+        return bmp_failure("compressed pictures are not supported");
       size_t entry = is_oldest ? 3 : 4;
       size_t count = size_t{1} << layout.bits;
       if (uint32_t used = is_oldest ? 0 : field(32, 4)) count = std::min<size_t>(count, used);
-      if ((rest.size() - length) / entry < count) return failure("the palette is incomplete");
+      if ((rest.size() - length) / entry < count) return bmp_failure("the palette is incomplete");
       for (size_t i = 0; i < count; ++i) {
         FileBytes bgr = rest.subspan(length + i * entry, 3);
         layout.palette.push_back({bgr[2], bgr[1], bgr[0], 255});
@@ -66,14 +66,14 @@ base::Result<BmpHeader> read_bmp_header(FileBytes rest) {
     case 16: masks = {0x7C00, 0x3E0, 0x1F, 0}; break;
     case 24:
     case 32: masks = {0xFF0000, 0xFF00, 0xFF, 0}; break;
-    default: return failure("an unknown number of colors");
+    default: return bmp_failure("an unknown number of colors");
   }
   if (compression == BitmapLayout::Masks || compression == BitmapLayout::MasksWithAlpha) {
     bool has_alpha = length >= 56 || compression == BitmapLayout::MasksWithAlpha;
     masks = {field(40, 4), field(44, 4), field(48, 4), has_alpha ? field(52, 4) : 0};
     if (length < 52) result.size += has_alpha ? 16 : 12;
   } else if (compression != BitmapLayout::Plain) {
-    return failure("compressed pictures are not supported");
+    return bmp_failure("compressed pictures are not supported");
   }
   std::ranges::transform(masks, layout.channels.begin(),
                          [](uint32_t mask) { return ChannelMask(mask); });
@@ -82,12 +82,12 @@ base::Result<BmpHeader> read_bmp_header(FileBytes rest) {
 
 base::Result<Pixels> decode_bmp(FileBytes file, const ImageLimits& limits) {
   if (file.size() < file_header_size || file[0] != 'B' || file[1] != 'M')
-    return failure("this is no such file");
+    return bmp_failure("this is no such file");
   BitmapLayout layout = TRY(read_bmp_header(file.subspan(file_header_size))).layout;
   TRY(check_size(layout.width, layout.height, limits));
   uint32_t start = little_endian(file.subspan(10, 4));
   if (start > file.size() || (file.size() - start) / layout.row_size() < layout.height)
-    return failure("the file is incomplete");
+    return bmp_failure("the file is incomplete");
   Pixels pixels = TRY(blank_pixels(layout.width, layout.height, limits));
   const size_t row_size = size_t{4} * layout.width;
   for (uint32_t y = 0; y < layout.height; ++y) {

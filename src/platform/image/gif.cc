@@ -10,11 +10,11 @@
 namespace platform {
 namespace {
 
-struct Close {
+struct CloseGif {
   void operator()(GifFileType* gif) const { DGifCloseFile(gif, nullptr); }
 };
 
-std::unexpected<base::Error> failure(int error) {
+std::unexpected<base::Error> gif_failure(int error) {
   const char* text = GifErrorString(error);
   return base::fail(base::ErrorKind::InvalidData,
                     std::string("GIF: ") + (text ? text : "there is no picture in the file"));
@@ -53,7 +53,7 @@ class GifFrames final : public FrameReader {
   base::Result<> open() {
     int error = 0;
     gif_.reset(DGifOpen(&rest_, read_bytes, &error));
-    if (!gif_) return failure(error);
+    if (!gif_) return gif_failure(error);
     return {};
   }
 
@@ -66,7 +66,7 @@ class GifFrames final : public FrameReader {
     }
     // Many files lack the mark of their end.
     if (has_frames_ && (record == TERMINATE_RECORD_TYPE || rest_.empty())) return std::nullopt;
-    return failure(gif_->Error);
+    return gif_failure(gif_->Error);
   }
 
   std::optional<uint32_t> plays() const override { return plays_; }
@@ -96,7 +96,7 @@ class GifFrames final : public FrameReader {
 
   /// The frame may cover a part of the picture only, or reach beyond it.
   base::Result<std::optional<Frame>> read_frame() {
-    if (DGifGetImageDesc(gif_.get()) != GIF_OK) return failure(gif_->Error);
+    if (DGifGetImageDesc(gif_.get()) != GIF_OK) return gif_failure(gif_->Error);
     const GifImageDesc& frame = gif_->Image;
     TRY(check_size(static_cast<uint64_t>(frame.Width), static_cast<uint64_t>(frame.Height),
                    limits_));
@@ -130,11 +130,12 @@ class GifFrames final : public FrameReader {
 
   base::Result<> draw(const GifImageDesc& frame) {
     const ColorMapObject* colors = frame.ColorMap ? frame.ColorMap : gif_->SColorMap;
-    if (!colors) return failure(D_GIF_ERR_NO_COLOR_MAP);
+    if (!colors) return gif_failure(D_GIF_ERR_NO_COLOR_MAP);
     std::vector<GifPixelType> row(static_cast<size_t>(frame.Width));
     const int visible = std::min(frame.Width, gif_->SWidth - frame.Left);
     for (int index = 0; index < frame.Height; ++index) {
-      if (DGifGetLine(gif_.get(), row.data(), frame.Width) != GIF_OK) return failure(gif_->Error);
+      if (DGifGetLine(gif_.get(), row.data(), frame.Width) != GIF_OK)
+        return gif_failure(gif_->Error);
       const int y = frame.Top + (frame.Interlace ? interlaced_row(index, frame.Height) : index);
       if (y >= gif_->SHeight) continue;
       for (int x = 0; x < visible; ++x) {
@@ -150,7 +151,7 @@ class GifFrames final : public FrameReader {
 
   FileBytes rest_;
   const ImageLimits limits_;
-  std::unique_ptr<GifFileType, Close> gif_;
+  std::unique_ptr<GifFileType, CloseGif> gif_;
   GraphicsControlBlock control_{};
   std::optional<uint32_t> plays_ = 1;
   bool has_frames_ = false;

@@ -6,7 +6,7 @@
 namespace platform {
 namespace {
 
-std::unexpected<base::Error> failure(const char* text) {
+std::unexpected<base::Error> ico_failure(const char* text) {
   return base::fail(base::ErrorKind::InvalidData, std::string("ICO: ") + text);
 }
 
@@ -20,7 +20,7 @@ base::Result<Pixels> decode_icon_bitmap(FileBytes bytes, const ImageLimits& limi
   TRY(check_size(layout.width, layout.height, limits));
   const BitmapLayout mask{.width = layout.width, .height = layout.height, .bits = 1};
   if (bytes.size() < header_size || bytes.size() - header_size < layout.size())
-    return failure("the file is incomplete");
+    return ico_failure("the file is incomplete");
   const FileBytes colors = bytes.subspan(header_size), masks = colors.subspan(layout.size());
 
   Pixels pixels = TRY(blank_pixels(layout.width, layout.height, limits));
@@ -46,24 +46,25 @@ base::Result<Pixels> decode_icon_bitmap(FileBytes bytes, const ImageLimits& limi
 
 base::Result<Pixels> decode_ico(FileBytes file, const ImageLimits& limits) {
   constexpr size_t header_size = 6, entry_size = 16;
-  if (file.size() < header_size) return failure("the file is incomplete");
+  if (file.size() < header_size) return ico_failure("the file is incomplete");
   const size_t count = little_endian(file.subspan(4, 2));
   FileBytes best;
   uint32_t best_size = 0;
   for (size_t index = 0; index < count; ++index) {
     const size_t at = header_size + index * entry_size;
-    if (file.size() < at + entry_size) return failure("the file is incomplete");
+    if (file.size() < at + entry_size) return ico_failure("the file is incomplete");
     const FileBytes entry = file.subspan(at, entry_size);
     // 0 stands for 256. Of two with the same size, the one with more colours has more bytes.
     const uint32_t width = entry[0] == 0 ? 256 : entry[0];
     const uint32_t size = little_endian(entry.subspan(8, 4)),
                    start = little_endian(entry.subspan(12, 4));
-    if (start > file.size() || file.size() - start < size) return failure("the file is incomplete");
+    if (start > file.size() || file.size() - start < size)
+      return ico_failure("the file is incomplete");
     if (width < best_size || (width == best_size && size <= best.size())) continue;
     best = file.subspan(start, size);
     best_size = width;
   }
-  if (best.empty()) return failure("there is no picture in the file");
+  if (best.empty()) return ico_failure("there is no picture in the file");
   return recognize_image(best) == ImageCodec::Png ? decode_png(best, limits)
                                                   : decode_icon_bitmap(best, limits);
 }

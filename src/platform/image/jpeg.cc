@@ -10,10 +10,10 @@
 namespace platform {
 namespace {
 
-struct Close {
+struct CloseJpeg {
   void operator()(void* decoder) const { tjDestroy(decoder); }
 };
-using Decoder = std::unique_ptr<std::remove_pointer_t<tjhandle>, Close>;
+using Decoder = std::unique_ptr<std::remove_pointer_t<tjhandle>, CloseJpeg>;
 
 /// Printers' colours, which JPEG files hold inverted: white is 255 of each.
 void cmyk_to_rgba(std::span<uint8_t> pixels) {

@@ -8,11 +8,11 @@
 namespace platform {
 namespace {
 
-std::unexpected<base::Error> failure() {
+std::unexpected<base::Error> webp_failure() {
   return base::fail(base::ErrorKind::InvalidData, "WebP: the file is broken or incomplete");
 }
 
-struct Close {
+struct CloseWebp {
   void operator()(WebPDemuxer* file) const { WebPDemuxDelete(file); }
   void operator()(WebPAnimDecoder* file) const { WebPAnimDecoderDelete(file); }
 };
@@ -22,12 +22,12 @@ class WebpFrames final : public FrameReader {
   /// Before the library takes memory for the picture.
   base::Result<> open(FileBytes file, const ImageLimits& limits) {
     WebPData data{file.data(), file.size()};
-    std::unique_ptr<WebPDemuxer, Close> demuxer(WebPDemux(&data));
-    if (!demuxer) return failure();
+    std::unique_ptr<WebPDemuxer, CloseWebp> demuxer(WebPDemux(&data));
+    if (!demuxer) return webp_failure();
     TRY(check_size(WebPDemuxGetI(demuxer.get(), WEBP_FF_CANVAS_WIDTH),
                    WebPDemuxGetI(demuxer.get(), WEBP_FF_CANVAS_HEIGHT), limits));
     decoder_.reset(WebPAnimDecoderNew(&data, nullptr));
-    if (!decoder_ || !WebPAnimDecoderGetInfo(decoder_.get(), &info_)) return failure();
+    if (!decoder_ || !WebPAnimDecoderGetInfo(decoder_.get(), &info_)) return webp_failure();
     return {};
   }
 
@@ -35,7 +35,7 @@ class WebpFrames final : public FrameReader {
     if (!WebPAnimDecoderHasMoreFrames(decoder_.get())) return std::nullopt;
     uint8_t* rgba = nullptr;  // the decoder's own
     int end = 0;
-    if (!WebPAnimDecoderGetNext(decoder_.get(), &rgba, &end)) return failure();
+    if (!WebPAnimDecoderGetNext(decoder_.get(), &rgba, &end)) return webp_failure();
     const size_t size = size_t{4} * info_.canvas_width * info_.canvas_height;
     Frame frame{{info_.canvas_width, info_.canvas_height, {rgba, rgba + size}},
                 std::chrono::milliseconds(end - last_end_)};
@@ -48,7 +48,7 @@ class WebpFrames final : public FrameReader {
   }
 
  private:
-  std::unique_ptr<WebPAnimDecoder, Close> decoder_;
+  std::unique_ptr<WebPAnimDecoder, CloseWebp> decoder_;
   WebPAnimInfo info_{};
   int last_end_ = 0;
 };
@@ -65,7 +65,7 @@ base::Result<std::unique_ptr<FrameReader>> open_webp_frames(FileBytes file,
 base::Result<Pixels> decode_webp(FileBytes file, const ImageLimits& limits) {
   auto frames = TRY(open_webp_frames(file, limits));
   std::optional<Frame> first = TRY(frames->next());
-  if (!first) return failure();
+  if (!first) return webp_failure();
   return std::move(first->pixels);
 }
 

@@ -62,11 +62,6 @@ Result<bool> remove_entry(const std::string& target) {
   return was_sealed || removed.value_or(false);
 }
 
-BOOL fail_with(DWORD error) {
-  SetLastError(error);
-  return false;
-}
-
 /// What CredReadW() hands out, with the memory behind its pointers.
 struct OwnedCredential : CREDENTIALW {
   OwnedCredential(std::string target_name, std::string entry_text)

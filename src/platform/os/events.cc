@@ -33,11 +33,6 @@ class Event : public Waitable {
   bool manual_reset_;
 };
 
-BOOL fail_with(DWORD error) {
-  SetLastError(error);
-  return false;
-}
-
 }  // namespace
 
 HANDLE CreateEventW(const void* security, BOOL manual_reset, BOOL initially_set, const char* name) {

@@ -57,7 +57,7 @@ class FolderWatch : public Waitable {
   bool changed_ = false;
 };
 
-HANDLE fail_with(DWORD error) {
+HANDLE no_watch(DWORD error) {
   SetLastError(error);
   return INVALID_HANDLE_VALUE;
 }
@@ -66,17 +66,17 @@ HANDLE fail_with(DWORD error) {
 
 HANDLE FindFirstChangeNotificationW(const char* folder, BOOL subtree, DWORD filter) {
   if (subtree) base::fatal("nothing watches a whole tree");
-  if (!names_local_file(folder)) return fail_with(ERROR_PATH_NOT_FOUND);
+  if (!names_local_file(folder)) return no_watch(ERROR_PATH_NOT_FOUND);
   Descriptor notices(inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
-  if (!notices) return fail_with(ERROR_NO_SYSTEM_RESOURCES);
+  if (!notices) return no_watch(ERROR_NO_SYSTEM_RESOURCES);
   if (inotify_add_watch(notices.number(), folder, events_for(filter)) >= 0) {
     return new FolderWatch(std::move(notices), filter);
   }
   switch (errno) {
     case ENOENT:
-    case ENOTDIR: return fail_with(ERROR_PATH_NOT_FOUND);
-    case EACCES: return fail_with(ERROR_ACCESS_DENIED);
-    default: return fail_with(ERROR_NO_SYSTEM_RESOURCES);
+    case ENOTDIR: return no_watch(ERROR_PATH_NOT_FOUND);
+    case EACCES: return no_watch(ERROR_ACCESS_DENIED);
+    default: return no_watch(ERROR_NO_SYSTEM_RESOURCES);
   }
 }
 

@@ -43,6 +43,10 @@ DWORD GetLastError() {
 void SetLastError(DWORD number) {
   last_error = number;
 }
+BOOL fail_with(DWORD number) {
+  SetLastError(number);
+  return false;
+}
 
 void GetSystemTimeAsFileTime(FILETIME* time) {
   constexpr uint64_t seconds_before_1970 = 11'644'473'600;

@@ -38,6 +38,8 @@ inline constexpr DWORD ERROR_TIMEOUT = 1460;
 /// Why the calling thread's last call with one of Windows' names failed.
 DWORD GetLastError();
 void SetLastError(DWORD number);
+/// Sets it, and returns the false that tells the caller to ask for it.
+BOOL fail_with(DWORD number);
 
 void GetSystemTimeAsFileTime(FILETIME* time);
 

@@ -14,7 +14,7 @@ using base::Result;
 
 namespace {
 
-std::unexpected<base::Error> unusable(const char* what) {
+std::unexpected<base::Error> certificate_failure(const char* what) {
   return base::fail(base::ErrorKind::InvalidData,
                     fmt::format("{}: {}", what, openssl::last_reason()));
 }
@@ -48,7 +48,7 @@ Result<openssl::Certificate> make_certificate(EVP_PKEY* key, const std::string& 
       add_extension(x509, NID_basic_constraints, "critical,CA:TRUE") &&
       add_extension(x509, NID_subject_alt_name, (is_address ? "IP:" : "DNS:") + host) &&
       X509_sign(x509, key, EVP_sha256()) > 0;
-  if (!made) return unusable("no certificate could be made");
+  if (!made) return certificate_failure("no certificate could be made");
   return certificate;
 }
 
@@ -56,12 +56,12 @@ Result<openssl::Certificate> make_certificate(EVP_PKEY* key, const std::string& 
 
 Result<TlsIdentity> create_tls_identity(std::string_view host) {
   openssl::Key key(EVP_EC_gen("P-256"));
-  if (!key) return unusable("no key could be made");
+  if (!key) return certificate_failure("no key could be made");
   openssl::Certificate certificate = TRY(make_certificate(key.get(), std::string(host)));
   openssl::Bio text(BIO_new(BIO_s_mem()));
   if (!PEM_write_bio_PrivateKey(text.get(), key.get(), nullptr, nullptr, 0, nullptr, nullptr) ||
       !PEM_write_bio_X509(text.get(), certificate.get())) {
-    return unusable("no certificate could be written");
+    return certificate_failure("no certificate could be written");
   }
   char* bytes = nullptr;
   long size = BIO_get_mem_data(text.get(), &bytes);
@@ -70,7 +70,7 @@ Result<TlsIdentity> create_tls_identity(std::string_view host) {
 
 Result<std::string> certificate_fingerprint(std::string_view pem) {
   openssl::Certificate certificate = openssl::next_certificate(openssl::read_from(pem).get());
-  if (!certificate) return unusable("this is no certificate");
+  if (!certificate) return certificate_failure("this is no certificate");
   return openssl::fingerprint(certificate.get());
 }
 

@@ -9,6 +9,7 @@
 #include "platform/desktop/clipboard.h"
 #include "platform/image/image.h"
 #include "vantor/desktop/drop_handler.h"
+#include "vantor/desktop/log_names.h"
 #include "vantor/desktop/system_call.h"
 
 namespace vantor {
@@ -16,8 +17,6 @@ namespace vantor {
 using namespace platform;
 
 namespace {
-
-constexpr std::string_view log_target = "vantor::platform::windows::clipboard";
 
 /// The number of a format that the program knows by name.
 struct NamedFormat {
@@ -122,7 +121,7 @@ struct Writer {
     if (own != std::end(image_formats)) {
       put(own->second.number(), bytes);
     } else {
-      base::log(base::LogLevel::Warn, log_target,
+      base::log(base::LogLevel::Warn, clipboard_log,
                 "Clipboard unsupported image format: {}, convert to PNG instead.",
                 image_format_name(entry.format));
     }
@@ -130,7 +129,7 @@ struct Writer {
     if (!codec) return;
     base::Result<std::vector<uint8_t>> png = png_of(entry, *codec);
     if (!png) {
-      base::log(base::LogLevel::Error, log_target, "can't convert the copied picture to PNG: {}",
+      base::log(base::LogLevel::Error, clipboard_log, "can't convert the copied picture to PNG: {}",
                 png.error().text);
       return;
     }
@@ -198,7 +197,7 @@ std::optional<ClipboardItem> read_from_clipboard() {
   for (UINT format = 0; (format = EnumClipboardFormats(format)) != 0;) {
     char name[65] = "";
     GetClipboardFormatNameW(format, name, sizeof name);
-    base::log(base::LogLevel::Warn, log_target,
+    base::log(base::LogLevel::Warn, clipboard_log,
               "Try to paste with unsupported clipboard format: {}, {}.", format, name);
   }
   return std::nullopt;

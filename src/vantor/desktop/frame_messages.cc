@@ -6,6 +6,7 @@
 #include "platform/desktop/settings.h"
 #include "platform/desktop/window.h"
 #include "vantor/desktop/keyboard_input.h"
+#include "vantor/desktop/message_place.h"
 #include "vantor/desktop/system_call.h"
 #include "vantor/desktop/window_inner.h"
 
@@ -14,10 +15,6 @@ namespace vantor {
 using namespace platform;
 
 namespace {
-
-POINT place_of(const WindowMessage& message) {
-  return {GET_X_LPARAM(message.lparam), GET_Y_LPARAM(message.lparam)};
-}
 
 /// These messages don't name it.
 std::optional<MouseButton> held_button() {

@@ -4,6 +4,7 @@
 #include "platform/desktop/keyboard.h"
 #include "platform/desktop/window.h"
 #include "vantor/desktop/keyboard_input.h"
+#include "vantor/desktop/message_place.h"
 #include "vantor/desktop/system_call.h"
 #include "vantor/desktop/window_inner.h"
 
@@ -17,10 +18,6 @@ namespace {
 /// On Windows a finger also comes as a mouse, whose messages carry this mark. On X11 none do.
 bool is_from_touch() {
   return (static_cast<DWORD>(GetMessageExtraInfo()) & ~0x7Fu) == 0xFF515780;
-}
-
-POINT place_of(const WindowMessage& message) {
-  return {GET_X_LPARAM(message.lparam), GET_Y_LPARAM(message.lparam)};
 }
 
 /// None for buttons that nobody knows.
@@ -55,12 +52,6 @@ std::optional<MouseButton> held_button(WPARAM held) {
 
 float notches(const WindowMessage& message) {
   return static_cast<float>(static_cast<int16_t>(HIWORD(message.wparam))) / WHEEL_DELTA;
-}
-
-POINT client_place(HWND hwnd, const WindowMessage& message) {
-  POINT place = place_of(message);
-  log_failure(ScreenToClient(hwnd, &place));
-  return place;
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "platform/desktop/composition.h"
 #include "platform/desktop/monitors.h"
 #include "platform/desktop/settings.h"
+#include "vantor/desktop/log_names.h"
 #include "vantor/desktop/system_call.h"
 
 namespace vantor {
@@ -13,8 +14,6 @@ namespace vantor {
 using namespace platform;
 
 namespace {
-
-constexpr std::string_view log_target = "vantor::platform::windows::system_settings";
 
 /// From 0x00BBGGRR.
 uint32_t rgb_of(int system_color) {
@@ -83,7 +82,7 @@ std::optional<TaskbarPosition> taskbar_edge(const DeviceBounds& bar, const Devic
     return fmt::format("{}, {}, {} x {}", area.origin.x, area.origin.y, area.size.width,
                        area.size.height);
   };
-  base::log(base::LogLevel::Warn, log_target,
+  base::log(base::LogLevel::Warn, settings_log,
             "Unrecognized taskbar bounds {} give display bounds {}", text(bar), text(display));
   return std::nullopt;
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "vantor/desktop/keyboard_input.h"
+#include "vantor/desktop/message_place.h"
 #include "vantor/desktop/system_call.h"
 #include "vantor/desktop/window_inner.h"
 
@@ -18,12 +19,6 @@ uint16_t finger_of(const WindowMessage& message) {
 bool is_finger(const WindowMessage& message) {
   int type = 0;
   return GetPointerType(finger_of(message), &type) && type == PT_TOUCH;
-}
-
-POINT client_place(HWND hwnd, const WindowMessage& message) {
-  POINT place{GET_X_LPARAM(message.lparam), GET_Y_LPARAM(message.lparam)};
-  log_failure(ScreenToClient(hwnd, &place));
-  return place;
 }
 
 bool is_down(const Touches& touches, uint16_t finger) {

@@ -14,6 +14,7 @@
 #include "vantor/desktop/clipboard.h"
 #include "vantor/desktop/displays.h"
 #include "vantor/desktop/keyboard_input.h"
+#include "vantor/desktop/log_names.h"
 #include "vantor/desktop/private_messages.h"
 #include "vantor/desktop/system_call.h"
 #include "vantor/desktop/window_procedure.h"
@@ -26,7 +27,6 @@ using namespace platform;
 
 namespace {
 
-constexpr std::string_view log_target = "vantor::platform::windows::platform";
 constexpr const char* message_class_name = "Kelm::PlatformWindow";
 
 std::unexpected<base::Error> with_context(std::string_view context, base::Error error) {
@@ -118,7 +118,7 @@ void WindowsPlatform::restart(std::optional<std::string> program) {
   log_error_with_module(path);
   if (!path) return;
   if (base::Result<> started = start_after_exit(*path); !started) {
-    base::log(base::LogLevel::Error, log_target, "failed to spawn restart script: {}",
+    base::log(base::LogLevel::Error, platform_log, "failed to spawn restart script: {}",
               started.error().text);
     return;
   }
@@ -137,7 +137,7 @@ LRESULT WindowsPlatform::message_procedure(HWND window, UINT message, WPARAM wpa
   bool is_private = message > WM_USER && message <= devices_replaced_message;
   if (!self || !is_private) return DefWindowProcW(window, message, wparam, lparam);
   if (wparam != self->parts_->validation) {
-    base::log(base::LogLevel::Error, log_target,
+    base::log(base::LogLevel::Error, platform_log,
               "Wrong validation number while processing message: {}", message);
     return DefWindowProcW(window, message, wparam, lparam);
   }
@@ -169,7 +169,7 @@ std::optional<LRESULT> WindowsPlatform::dock_action(size_t index) {
   auto act = callbacks.on_app_menu_action;
   if (!act) return std::nullopt;
   if (index >= dock_menu_.size()) {
-    base::log(base::LogLevel::Error, log_target, "Dock menu for index {} not found", index);
+    base::log(base::LogLevel::Error, platform_log, "Dock menu for index {} not found", index);
     return 1;
   }
   UiAction action = dock_menu_[index].action;

@@ -9,12 +9,12 @@
 #include "compiled_shaders.h"
 #include "vantor/render/blends.h"
 #include "vantor/render/env_switch.h"
+#include "vantor/render/log_names.h"
 #include "vantor/scene/glyph_gamma.h"
 
 namespace vantor {
 namespace {
 
-constexpr std::string_view log_target = "vantor::platform::windows::directx_renderer";
 constexpr uint32_t globals_slot = 0;
 constexpr uint32_t sprites_slot = 0;
 
@@ -53,7 +53,7 @@ std::string too_large(const Scene& scene) {
 base::Result<std::unique_ptr<DirectXRenderer>> DirectXRenderer::create(
     GpuDevices devices, const Options& options, std::shared_ptr<GpuAtlas> atlas) {
   if (options.disable_composition)
-    base::log(base::LogLevel::Info, log_target, "Direct Composition is disabled.");
+    base::log(base::LogLevel::Info, renderer_log, "Direct Composition is disabled.");
   gpu::AlphaMode alpha_mode =
       options.disable_composition ? gpu::AlphaMode::Ignore : gpu::AlphaMode::Premultiplied;
   auto chain = TRY(in_context(gpu::driver().create_swap_chain(

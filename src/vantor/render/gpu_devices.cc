@@ -2,20 +2,19 @@
 
 #include "base/log.h"
 #include "vantor/render/env_switch.h"
+#include "vantor/render/log_names.h"
 
 namespace vantor {
 namespace {
-
-constexpr std::string_view log_target = "vantor::platform::windows::directx_devices";
 
 /// Refusals are logged: the search goes on.
 GpuDevices try_adapter(gpu::Adapter adapter, std::string_view remark) {
   base::Result<GpuDevices> device = gpu::driver().create_device(adapter);
   if (!device) {
-    base::log(base::LogLevel::Error, log_target, "{}", device.error().text);
+    base::log(base::LogLevel::Error, devices_log, "{}", device.error().text);
     return nullptr;
   }
-  base::log(base::LogLevel::Info, log_target, "Using GPU: {}{}", (*device)->identity().description,
+  base::log(base::LogLevel::Info, devices_log, "Using GPU: {}{}", (*device)->identity().description,
             remark);
   return *device;
 }

@@ -7,12 +7,12 @@
 #include "compiled_shaders.h"
 #include "vantor/render/blends.h"
 #include "vantor/render/env_switch.h"
+#include "vantor/render/log_names.h"
 #include "vantor/render/pixel_box.h"
 
 namespace vantor {
 namespace {
 
-constexpr std::string_view log_target = "vantor::platform::windows::directx_renderer";
 constexpr uint32_t params_slot = 1;
 constexpr uint32_t resolved_slot = 2;
 
@@ -22,14 +22,14 @@ constexpr uint64_t largest_shared_targets = 2 * largest_smooth_mesh;
 
 bool can_smooth(gpu::Device& device) {
   if (env_switch("VANTOR_DISABLE_MESH_AA")) {
-    base::log(base::LogLevel::Info, log_target,
+    base::log(base::LogLevel::Info, renderer_log,
               "VANTOR_DISABLE_MESH_AA is set; meshes draw straight into the window");
     return false;
   }
   if (device.offers_samples(gpu::Format::Bgra8, 4) &&
       device.offers_samples(gpu::Format::Depth32, 4))
     return true;
-  base::log(base::LogLevel::Info, log_target,
+  base::log(base::LogLevel::Info, renderer_log,
             "the device offers no four-sample targets; meshes draw straight into the window");
   return false;
 }

@@ -9,14 +9,13 @@
 #include "vantor/platform/stand_present.h"
 #include "vantor/render/env_switch.h"
 #include "vantor/render/gpu_driver_info.h"
+#include "vantor/render/log_names.h"
 #include "vantor/render/present_pacing.h"
 
 namespace vantor {
 namespace {
 
 using namespace std::chrono_literals;
-
-constexpr std::string_view log_target = "vantor::platform::windows::window::renderer";
 
 }  // namespace
 
@@ -26,7 +25,7 @@ WindowRenderer::WindowRenderer(const WindowRendererOptions& options)
     : options_(options), paces_frames_(!env_switch("VANTOR_DISABLE_FRAME_LATENCY_WAIT")) {
   if (perf_enabled()) timer_.emplace();
   if (!paces_frames_) {
-    base::log(base::LogLevel::Info, log_target,
+    base::log(base::LogLevel::Info, window_log,
               "VANTOR_DISABLE_FRAME_LATENCY_WAIT is set; the swap chain is not waitable");
   }
 }
@@ -46,7 +45,7 @@ base::Result<std::unique_ptr<WindowRenderer>> create_window_renderer(
 base::Result<> WindowRenderer::attach(const GpuDevices& devices) {
   base::Result<> attached = attach_once(devices, options_.disable_composition);
   if (attached || !options_.glass || options_.disable_composition) return attached;
-  base::log(base::LogLevel::Warn, log_target,
+  base::log(base::LogLevel::Warn, window_log,
             "Corvel could not attach its composition surface; using an opaque HWND chain: {}",
             attached.error().text);
   return attach_once(devices, true);
@@ -72,10 +71,10 @@ void WindowRenderer::recover_from_device_loss(const GpuDevices& devices) {
     if (attempt > 0) std::this_thread::sleep_for(100ms);
     base::Result<> attached = attach(devices);
     if (attached) return;
-    base::log(base::LogLevel::Error, log_target, "DirectXRenderer handling device lost: {}",
+    base::log(base::LogLevel::Error, window_log, "DirectXRenderer handling device lost: {}",
               attached.error().text);
   }
-  base::log(base::LogLevel::Error, log_target,
+  base::log(base::LogLevel::Error, window_log,
             "No usable DirectX surface on the replacement device");
 }
 

@@ -14,14 +14,14 @@ namespace {
 
 constexpr float widest = 510;
 
-struct Option {
+struct SpeechOption {
   vantor::ElementId id;
   std::string_view label;
   Speech choice;
   bool is_chosen = false;
 };
 
-Div& options(const FrameRef& frame, std::initializer_list<Option> options) {
+Div& speech_options(const FrameRef& frame, std::initializer_list<SpeechOption> speech_options) {
   Div& row = div()
                  .row()
                  .flex_none()
@@ -30,12 +30,13 @@ Div& options(const FrameRef& frame, std::initializer_list<Option> options) {
                  .max_w(widest)
                  .h(frame->metrics.is_short ? 32 : 40)
                  .gap(3);
-  for (const Option& option : options)
+  for (const SpeechOption& option : speech_options)
     row.child(option_chip(frame, option.id, option.choice, option.label, option.is_chosen));
   return row;
 }
 
-Div& setting(const PaletteFrame& frame, vantor::SharedText title, std::string note, Div& content) {
+Div& speech_setting(const PaletteFrame& frame, vantor::SharedText title, std::string note,
+                    Div& content) {
   Div& row = div()
                  .column()
                  .flex_none()
@@ -106,33 +107,37 @@ Div& settings(const FrameRef& frame, const VoicePrefs& prefs, const App& app) {
       .min_h(0)
       .overflow_y(vantor::Overflow::Scroll)
       .track_scroll(frame->memory.dictation())
-      .child(
-          setting(shown, "Gemini Transcribe Live 1",
-                  "Во время записи звук получает Google. В терминал попадает только готовый текст.",
-                  options(frame, {{"voice-off", "Выкл.", Speech::Off, !prefs.enabled},
-                                  {"voice-on", "Вкл.", Speech::On, prefs.enabled}})))
-      .child(setting(
+      .child(speech_setting(
+          shown, "Gemini Transcribe Live 1",
+          "Во время записи звук получает Google. В терминал попадает только готовый текст.",
+          speech_options(frame, {{"voice-off", "Выкл.", Speech::Off, !prefs.enabled},
+                                 {"voice-on", "Вкл.", Speech::On, prefs.enabled}})))
+      .child(speech_setting(
           shown, "Начать и закончить",
           prefs.enabled ? "Enter — вставить без отправки · Esc — отменить"
                         : "При выключении Ctrl+Space получает терминал",
-          options(frame, {{"voice-space", "Ctrl+Space", Speech::Standard, !prefs.shifted},
+          speech_options(frame,
+                         {{"voice-space", "Ctrl+Space", Speech::Standard, !prefs.shifted},
                           {"voice-shift", "Ctrl+Shift+Space", Speech::Shifted, prefs.shifted}})))
-      .child(setting(
+      .child(speech_setting(
           shown, "Язык", "",
-          options(frame,
-                  {{"voice-ru", "Русский", Speech::Russian, prefs.language == Language::Russian},
-                   {"voice-auto", "Авто", Speech::Auto, prefs.language == Language::Auto},
-                   {"voice-en", "English", Speech::English, prefs.language == Language::English}})))
-      .child(setting(shown, "Микрофон",
-                     prefs.microphone ? shown_name(*prefs.microphone) : "Системный по умолчанию",
-                     options(frame, {{"voice-system", "Система", Speech::System, !prefs.microphone},
-                                     {"voice-next", "Следующий", Speech::Next},
-                                     {"voice-refresh", "Обновить", Speech::Refresh}})))
-      .child(setting(shown, "Ключ Google", key_note(prefs.source, app),
-                     options(frame, {{"voice-tessaly", "Ключ Tessaly", Speech::Tessaly,
-                                      prefs.source == KeySource::Tessaly},
-                                     {"voice-own", "Свой ключ", Speech::Own,
-                                      prefs.source == KeySource::Own}})));
+          speech_options(
+              frame,
+              {{"voice-ru", "Русский", Speech::Russian, prefs.language == Language::Russian},
+               {"voice-auto", "Авто", Speech::Auto, prefs.language == Language::Auto},
+               {"voice-en", "English", Speech::English, prefs.language == Language::English}})))
+      .child(speech_setting(
+          shown, "Микрофон",
+          prefs.microphone ? shown_name(*prefs.microphone) : "Системный по умолчанию",
+          speech_options(frame, {{"voice-system", "Система", Speech::System, !prefs.microphone},
+                                 {"voice-next", "Следующий", Speech::Next},
+                                 {"voice-refresh", "Обновить", Speech::Refresh}})))
+      .child(speech_setting(
+          shown, "Ключ Google", key_note(prefs.source, app),
+          speech_options(
+              frame, {{"voice-tessaly", "Ключ Tessaly", Speech::Tessaly,
+                       prefs.source == KeySource::Tessaly},
+                      {"voice-own", "Свой ключ", Speech::Own, prefs.source == KeySource::Own}})));
 }
 
 }  // namespace
@@ -147,9 +152,9 @@ vantor::AnyElement dictation_page(const FrameRef& frame, App& app) {
                    .gap(2)
                    .py(4)
                    .child(key_field(frame))
-                   .child(options(frame, {{"voice-save", "Сохранить", Speech::Store},
-                                          {"voice-memory", "До выхода", Speech::Temporary},
-                                          {"voice-forget", "Забыть", Speech::Forget}})));
+                   .child(speech_options(frame, {{"voice-save", "Сохранить", Speech::Store},
+                                                 {"voice-memory", "До выхода", Speech::Temporary},
+                                                 {"voice-forget", "Забыть", Speech::Forget}})));
   }
   auto notice = frame->voice ? frame->voice->notice() : std::nullopt;
   if (const auto* choice = std::get_if<Speech>(&frame->palette->focus()))

@@ -10,6 +10,7 @@
 #include <span>
 
 #include "base/fatal.h"
+#include "platform/desktop/robot/selection_source.h"
 
 namespace platform::robot {
 namespace {
@@ -73,12 +74,6 @@ struct ScreenWatch::Pictures {
   std::unique_ptr<Picture> screen;
   std::unique_ptr<Picture> pixel;
 };
-
-static Display* open_display() {
-  Display* display = XOpenDisplay(nullptr);
-  if (!display) base::fatal("no display");
-  return display;
-}
 
 ScreenWatch::ScreenWatch() : pictures_(std::make_unique<Pictures>(open_display())) {}
 ScreenWatch::~ScreenWatch() = default;

@@ -39,9 +39,9 @@ def rename(font, family):
 output, *fonts = sys.argv[1:]
 os.makedirs(os.path.dirname(output), exist_ok=True)
 with open(output, "w") as header:
-    header.write("#include <string_view>\n")
-    header.write("struct FontFile {\n  std::string_view name;\n  std::string_view bytes;\n};\n")
-    header.write("constexpr FontFile font_files[] = {\n")
+    table = os.path.basename(output).removesuffix(".h")
+    header.write('#include "platform/text/embedded/font_file.h"\n')
+    header.write(f"constexpr platform::text::FontFile {table}[] = {{\n")
     for family, _, path in (font.rpartition("=") for font in fonts):
         font = bytearray(open(path, "rb").read())
         if family:

@@ -5,7 +5,7 @@
 namespace platform::text {
 
 std::optional<std::span<const uint8_t>> katex_font_file(std::string_view name) {
-  for (const FontFile& file : font_files) {
+  for (const FontFile& file : math_font_files) {
     if (file.name == name)
       return std::span(reinterpret_cast<const uint8_t*>(file.bytes.data()), file.bytes.size());
   }
