@@ -46,6 +46,11 @@ inline std::unexpected<Error> fail(ErrorKind kind, std::string text, long number
   return std::unexpected(Error{kind, number, std::move(text)});
 }
 
+/// The error where only its text counts, which is for the user.
+inline std::unexpected<Error> refuse(std::string text) {
+  return fail(ErrorKind::Other, std::move(text));
+}
+
 /// The error with what was tried before its own text.
 std::unexpected<Error> explain(std::string_view what, const Error& error);
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/ascii.h"
 #include "base/control_chars.h"
 #include "base/trim.h"
 #include "ondrel_vt/osc_text.h"
@@ -12,8 +13,7 @@ namespace ondrel_vt {
 namespace {
 
 bool equal_without_case(std::string_view a, std::string_view b) {
-  auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-  return std::ranges::equal(a, b, {}, lower, lower);
+  return std::ranges::equal(a, b, {}, base::ascii_lower, base::ascii_lower);
 }
 
 /// PowerShell may name the provider first: `Microsoft.PowerShell.Core\FileSystem::C:\work`.

@@ -70,8 +70,7 @@ std::optional<std::string> international_name(std::string_view name) {
 }
 
 std::optional<std::string> name_in_ascii(std::string_view name) {
-  std::string lower(name);
-  std::ranges::transform(lower, lower.begin(), ascii_lower);
+  std::string lower = to_ascii_lower(name);
   bool is_plain = is_ascii(lower) && !lower.starts_with("xn--") && !lower.contains(".xn--");
   return is_plain ? std::optional(std::move(lower)) : international_name(name);
 }

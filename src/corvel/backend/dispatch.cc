@@ -3,18 +3,16 @@
 
 #include <utility>
 
+#include "base/result.h"
 #include "corvel/backend/far_session.h"
 #include "corvel/backend/pane_steps.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 
 namespace {
-
-std::unexpected<base::Error> refuse(const char* text) {
-  return base::fail(base::ErrorKind::Other, text);
-}
 
 /// A paste always gets its answer, from its own handler.
 template <class Command>

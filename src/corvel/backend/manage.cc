@@ -6,11 +6,13 @@
 #include <chrono>
 #include <utility>
 
+#include "base/result.h"
 #include "base/trim.h"
 #include "corvel/backend/session_text.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 
 const json::Record& describe(json::For<CloseTarget>) {
@@ -71,9 +73,6 @@ constexpr char changed[] = "Сессия или её родитель измен
 constexpr char unconfirmed[] = "Результат не подтверждён. Проверьте список сессий.";
 constexpr char needs_update[] = "Для безопасного закрытия нужно обновить mux на сервере.";
 
-std::unexpected<base::Error> refuse(std::string text) {
-  return base::fail(base::ErrorKind::Other, std::move(text));
-}
 std::unexpected<base::Error> unconfirmed_because(const std::string& text) {
   return refuse(fmt::format("{} {}", unconfirmed, text));
 }

@@ -8,11 +8,11 @@
 #include "corvel/connect/dial_gateway.h"
 #include "corvel/connect/far_connection.h"
 #include "corvel/connect/far_target.h"
-#include "corvel/ssh/refuse.h"
 
 namespace corvel {
 
 using base::ErrorKind;
+using base::refuse;
 using base::Result;
 using headless::gateway::Catalog;
 using headless::gateway::Place;

@@ -9,13 +9,13 @@
 #include "base/thread.h"
 #include "corvel/servers/access_guard.h"
 #include "corvel/servers/source.h"
-#include "corvel/ssh/refuse.h"
 #include "headless/attachments/local_image_store.h"
 #include "headless/mux/local_mux.h"
 
 namespace corvel {
 
 using base::ErrorKind;
+using base::refuse;
 using base::Result;
 using headless::LocalMux;
 using headless::SourceKind;

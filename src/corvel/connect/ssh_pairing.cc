@@ -5,10 +5,10 @@
 
 #include "corvel/connect/dial_gateway.h"
 #include "corvel/connect/far_target.h"
-#include "corvel/ssh/refuse.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 
 Result<> open_headless_ssh_session(OwnerPairing pairing, std::stop_token cancel) {

@@ -1,9 +1,11 @@
 #include "corvel/connect/try_login.h"
 
+#include "base/result.h"
 #include "corvel/connect/dial_gateway.h"
-#include "corvel/ssh/refuse.h"
 
 namespace corvel {
+
+using base::refuse;
 
 base::Result<> try_login(const std::string& config_dir, const profile::Entry& saved,
                          const profile::SshTarget& login, const std::stop_token& stop) {

@@ -76,8 +76,7 @@ SpeechResult<Secret> validate_gemini_key(std::string_view text) {
 }
 
 std::string key_entry_name(const SafeProfileDir& profile, std::string_view settings_file) {
-  std::string identified = profile.path;
-  std::ranges::transform(identified, identified.begin(), base::ascii_lower);
+  std::string identified = base::to_ascii_lower(profile.path);
   identified += '\0';
   for (int shift = 0; shift < 64; shift += 8)
     identified += static_cast<char>(profile.identity.index >> shift);

@@ -52,9 +52,7 @@ bool is_video(std::string_view start) {
 FileClass class_by_name(std::string_view path) {
   std::string_view name = split_parent_name({}, path).name;
   if (size_t dot = name.rfind('.'); dot != name.npos && dot + 1 < name.size()) {
-    std::string ending = " ";
-    for (char c : name.substr(dot + 1)) ending += base::ascii_lower(c);
-    ending += ' ';
+    const std::string ending = " " + base::to_ascii_lower(name.substr(dot + 1)) + " ";
     if (ending.find(' ', 1) == ending.size() - 1) {
       for (const Endings& each : endings) {
         if (each.names.contains(ending)) return each.of;

@@ -47,9 +47,8 @@ struct FoundFile {
 Fetched<FoundFile> find_file(const FileToRead& file, FileQuestions& brain) {
   FsReply reply = resolve_origin_path(file.cwd, file.path, brain);
   auto has_ending = [&] {
-    std::string end = file.path.substr(file.path.size() - std::min<size_t>(file.path.size(), 3));
-    std::ranges::transform(end, end.begin(), base::ascii_lower);
-    return end == ".md";
+    const size_t length = std::min<size_t>(file.path.size(), 3);
+    return base::to_ascii_lower(file.path.substr(file.path.size() - length)) == ".md";
   };
   if (reply && file.may_lack_ending && !has_ending() && flag(*reply, "exists") == false &&
       flag(*reply, "safe_preview") == true)

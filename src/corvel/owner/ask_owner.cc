@@ -1,13 +1,14 @@
 #include "corvel/owner/ask_owner.h"
 
+#include "base/result.h"
 #include "corvel/provision/outcome_texts.h"
 #include "corvel/provision/server_programs.h"
 #include "corvel/servers/ssh_profiles.h"
-#include "corvel/ssh/refuse.h"
 #include "headless/records/path_text.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 
 std::unexpected<base::Error> unconfirmed_result(base::ErrorKind kind) {

@@ -1,12 +1,13 @@
 #include "corvel/owner/fetch_owner_state.h"
 
+#include "base/result.h"
 #include "corvel/owner/ask_owner.h"
-#include "corvel/ssh/refuse.h"
 #include "headless/records/owner_request.h"
 
 namespace corvel {
 
 namespace owner = headless::owner;
+using base::refuse;
 using base::Result;
 
 namespace {

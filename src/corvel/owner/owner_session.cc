@@ -5,16 +5,17 @@
 #include <functional>
 
 #include "base/hex.h"
+#include "base/result.h"
 #include "corvel/owner/ask_owner.h"
 #include "corvel/owner/upgrade_reply.h"
 #include "corvel/provision/gateway_endpoint.h"
 #include "corvel/servers/ssh_profiles.h"
-#include "corvel/ssh/refuse.h"
 
 namespace corvel {
 
 namespace owner = headless::owner;
 namespace access = owner::access;
+using base::refuse;
 using base::Result;
 
 namespace {

@@ -3,14 +3,15 @@
 #include <vector>
 
 #include "base/json/record.h"
+#include "base/result.h"
 #include "base/sha256.h"
 #include "corvel/provision/server_programs.h"
-#include "corvel/ssh/refuse.h"
 #include "headless/release/archive.h"
 #include "platform/os/temporary.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 using headless::ManagedRelease;
 

@@ -3,9 +3,10 @@
 #include <algorithm>
 
 #include "base/ascii.h"
-#include "corvel/ssh/refuse.h"
 
 namespace corvel {
+
+using base::refuse;
 
 using headless::owner::AdminSnapshot;
 using platform::SocketAddress;

@@ -3,11 +3,12 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "base/result.h"
 #include "base/trim.h"
-#include "corvel/ssh/refuse.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 
 namespace {

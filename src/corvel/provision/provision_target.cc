@@ -6,12 +6,13 @@
 
 #include "base/control_chars.h"
 #include "base/json/record.h"
+#include "base/result.h"
 #include "corvel/provision/receipt.h"
 #include "corvel/provision/server_programs.h"
-#include "corvel/ssh/refuse.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 using std::chrono::seconds;
 

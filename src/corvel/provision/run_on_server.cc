@@ -1,10 +1,11 @@
 #include "corvel/provision/run_on_server.h"
 
-#include "corvel/ssh/refuse.h"
+#include "base/result.h"
 #include "corvel/ssh/run.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 
 Result<RunOnServer> run_over_ssh() {

@@ -6,16 +6,17 @@
 
 #include "base/hex.h"
 #include "base/json/record.h"
+#include "base/result.h"
 #include "base/sha256.h"
 #include "corvel/provision/outcome_texts.h"
 #include "corvel/provision/receipt.h"
 #include "corvel/provision/server_programs.h"
 #include "corvel/servers/ssh_profiles.h"
-#include "corvel/ssh/refuse.h"
 #include "headless/release/version.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 using headless::admin::Delivery;
 using headless::profile::Entry;

@@ -46,8 +46,7 @@ struct Found {
 /// None where the host doesn't match.
 std::optional<Found> match(std::string name, SshTarget target, std::string_view query) {
   std::string destination = ssh_target_destination(target);
-  std::string lower = destination;
-  std::ranges::transform(lower, lower.begin(), base::ascii_lower);
+  const std::string lower = base::to_ascii_lower(destination);
   const std::string_view host = host_part(query);
   bool is_exact = name == query || lower == query;
   bool matches = is_exact || name.contains(query) || lower.contains(query) ||
@@ -80,8 +79,7 @@ Result<ManagePage> find_local_profiles(const std::string& home, std::string_view
   } else {
     line = TRY(parse_server_line(text));
   }
-  std::string query = line.entry;
-  std::ranges::transform(query, query.begin(), base::ascii_lower);
+  const std::string query = base::to_ascii_lower(line.entry);
   const SshConfig config = TRY(read_config(home));
 
   std::vector<Found> found;

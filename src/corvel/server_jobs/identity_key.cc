@@ -2,12 +2,13 @@
 
 #include <filesystem>
 
+#include "base/result.h"
 #include "corvel/server_jobs/words.h"
 #include "corvel/ssh/local_file.h"
-#include "corvel/ssh/refuse.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 
 /// A comment may follow the key.

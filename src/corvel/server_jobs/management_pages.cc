@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/result.h"
 #include "base/sha256.h"
 #include "corvel/owner/fetch_owner_state.h"
 #include "corvel/provision/gateway_endpoint.h"
@@ -11,11 +12,11 @@
 #include "corvel/server_pages/pairing_section.h"
 #include "corvel/server_pages/ssh_profile_lines.h"
 #include "corvel/servers/ssh_route.h"
-#include "corvel/ssh/refuse.h"
 #include "headless/release/version.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 using headless::admin::AdminPage;
 using headless::admin::ServiceVerb;

@@ -2,27 +2,25 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "base/ascii.h"
+#include "base/result.h"
 #include "corvel/owner/fetch_owner_state.h"
 #include "corvel/provision/gateway_endpoint.h"
 #include "corvel/server_pages/display_text.h"
 #include "corvel/servers/ssh_profiles.h"
 #include "corvel/servers/ssh_route.h"
-#include "corvel/ssh/refuse.h"
 #include "platform/os/random.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 
 /// Under a new id, by which the gateway will know this client.
 static Result<profile::Pair> gateway_of(const headless::owner::AdminSnapshot& server,
                                         uint16_t port) {
   profile::Pair gateway{TRY(platform::random_hex(16)), TRY(loopback_bind_addr(server)),
-                        server.fingerprint};
-  std::ranges::transform(gateway.fingerprint, gateway.fingerprint.begin(), base::ascii_lower);
+                        base::to_ascii_lower(server.fingerprint)};
   if (server.port != port) {
     return refuse(fmt::format("Шлюз слушает другой порт: {}. Сверьте SSH-профиль.", server.port));
   }

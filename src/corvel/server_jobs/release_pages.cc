@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/result.h"
 #include "base/sha256.h"
 #include "corvel/provision/deliver.h"
 #include "corvel/provision/outcome_texts.h"
@@ -9,10 +10,10 @@
 #include "corvel/server_pages/display_text.h"
 #include "corvel/servers/server_list_file.h"
 #include "corvel/servers/ssh_profiles.h"
-#include "corvel/ssh/refuse.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 using headless::ManagedRelease;
 using headless::OfficialReleases;

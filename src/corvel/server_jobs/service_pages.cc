@@ -4,15 +4,16 @@
 
 #include <algorithm>
 
+#include "base/result.h"
 #include "corvel/provision/outcome_texts.h"
 #include "corvel/provision/prepare_account.h"
 #include "corvel/provision/service_operations.h"
 #include "corvel/server_pages/display_text.h"
 #include "corvel/servers/ssh_route.h"
-#include "corvel/ssh/refuse.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 using headless::admin::ApplyVerb;
 using headless::service::Managed;

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/result.h"
 #include "base/trim.h"
 #include "corvel/connect/try_login.h"
 #include "corvel/owner/fetch_owner_state.h"
@@ -13,10 +14,10 @@
 #include "corvel/servers/profile_cancel.h"
 #include "corvel/servers/profile_changes.h"
 #include "corvel/servers/ssh_route.h"
-#include "corvel/ssh/refuse.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 using headless::admin::Bootstrap;
 using headless::admin::Trust;

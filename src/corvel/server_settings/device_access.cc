@@ -25,8 +25,7 @@ std::array<std::string, 2> device_summary_lines(const owner::DeviceInfo& info,
 }
 
 bool is_desktop_client(const owner::DeviceInfo& info) {
-  std::string platform(base::trim(info.platform));
-  std::ranges::transform(platform, platform.begin(), base::ascii_lower);
+  const std::string platform = base::to_ascii_lower(base::trim(info.platform));
   return !info.device.corvel && !platform.empty() && platform != "ios" && platform != "android" &&
          platform != "before";
 }

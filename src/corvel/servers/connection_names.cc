@@ -10,12 +10,12 @@
 #include "base/utf8.h"
 #include "corvel/profile/profile_file.h"
 #include "corvel/servers/ssh_profiles.h"
-#include "corvel/ssh/refuse.h"
 #include "platform/os/atomic_write.h"
 #include "platform/os/path.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 
 namespace {

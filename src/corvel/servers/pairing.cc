@@ -4,15 +4,16 @@
 #include <utility>
 
 #include "base/hex.h"
+#include "base/result.h"
 #include "corvel/servers/connection_names.h"
 #include "corvel/servers/guard_watcher.h"
 #include "corvel/servers/remembered_terminal.h"
 #include "corvel/settings/paused_file.h"
-#include "corvel/ssh/refuse.h"
 #include "platform/os/random.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 using headless::IssuedKey;
 using headless::LocalProtectedKey;

@@ -3,13 +3,14 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "base/result.h"
 #include "corvel/servers/access_guard.h"
 #include "corvel/servers/remembered_terminal.h"
-#include "corvel/ssh/refuse.h"
 #include "platform/os/random.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 using profile::Address;
 using profile::Entry;

@@ -17,7 +17,6 @@
 #include "corvel/servers/remembered_terminal.h"
 #include "corvel/settings/paused_file.h"
 #include "corvel/ssh/pinned_host_key.h"
-#include "corvel/ssh/refuse.h"
 #include "corvel/ssh/target.h"
 #include "headless/mux/local_mux.h"
 #include "platform/os/atomic_write.h"
@@ -26,6 +25,7 @@
 namespace corvel {
 
 using base::ErrorKind;
+using base::refuse;
 using base::Result;
 using headless::HostKey;
 using profile::Address;

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "base/result.h"
 #include "corvel/ssh/local_file.h"
-#include "corvel/ssh/refuse.h"
 #include "platform/os/atomic_write.h"
 #include "platform/os/environment.h"
 #include "platform/os/path.h"
@@ -12,6 +12,7 @@
 namespace corvel {
 
 using base::ErrorKind;
+using base::refuse;
 using base::Result;
 
 namespace {

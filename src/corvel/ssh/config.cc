@@ -9,21 +9,15 @@
 #include "base/trim.h"
 #include "base/utf8.h"
 #include "corvel/ssh/local_file.h"
-#include "corvel/ssh/refuse.h"
 #include "corvel/ssh/target.h"
 #include "platform/os/path.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 
 namespace {
-
-std::string in_lower_case(std::string_view text) {
-  std::string lower(text);
-  std::ranges::transform(lower, lower.begin(), base::ascii_lower);
-  return lower;
-}
 
 size_t blank_in(std::string_view text) {
   for (size_t at = 0; at < text.size();) {
@@ -48,7 +42,7 @@ Result<std::string> parse_profile_value(std::string_view argument) {
 }
 
 Result<bool> parse_yes_no(std::string_view value) {
-  std::string word = in_lower_case(value);
+  std::string word = base::to_ascii_lower(value);
   if (word != "yes" && word != "no") return refuse("Ожидалось IdentitiesOnly yes или no");
   return word == "yes";
 }
@@ -151,7 +145,7 @@ class SshConfigReader {
     TRY(add_host_section("*"));
     bool may_include = file == File::Main;
     for (auto line : lines(text)) {
-      std::string keyword = in_lower_case(line->first);
+      std::string keyword = base::to_ascii_lower(line->first);
       std::string_view argument = line->second;
       if (keyword == "host") {
         TRY(add_host_section(argument));
@@ -180,7 +174,7 @@ class SshConfigReader {
       if (name.empty()) continue;
       if (name != "*" && patterns.is_in(name))
         return refuse("Corvel поддерживает только простые имена Host и Host *");
-      config_.hosts_[in_lower_case(name)].push_back(section);
+      config_.hosts_[base::to_ascii_lower(name)].push_back(section);
       has_name = true;
     }
     if (!has_name) return refuse("SSH: после Host нужно имя профиля");
@@ -213,7 +207,7 @@ class SshConfigReader {
 
   Result<> include(std::string_view argument) {
     std::string path = TRY(find_included(argument));
-    if (identity_files_.contains(in_lower_case(path)))
+    if (identity_files_.contains(base::to_ascii_lower(path)))
       return refuse("SSH: файл IdentityFile нельзя читать как Include");
     auto text = read_ssh_file(path, budget_);
     if (!text) return refuse("SSH: не удалось безопасно прочитать файл Include");
@@ -224,9 +218,9 @@ class SshConfigReader {
   /// So that a key is never read as configuration, whose errors might show it.
   void collect_identity_files(std::string_view text) {
     for (auto line : lines(text)) {
-      if (in_lower_case(line->first) != "identityfile") continue;
+      if (base::to_ascii_lower(line->first) != "identityfile") continue;
       if (auto value = parse_profile_value(line->second))
-        identity_files_.insert(in_lower_case(in_home(*value)));
+        identity_files_.insert(base::to_ascii_lower(in_home(*value)));
     }
   }
 
@@ -241,7 +235,7 @@ Result<SshConfig> SshConfig::read(const std::string& home) {
 }
 
 Result<SshProfile> SshConfig::lookup(std::string_view alias) const {
-  SshProfile profile{.name = in_lower_case(alias)};
+  SshProfile profile{.name = base::to_ascii_lower(alias)};
   auto own = hosts_.find(profile.name);
   if (own == hosts_.end()) return refuse("Нет такого Host в ~/.ssh/config. Укажите user@host:port");
   std::set<size_t> sections(own->second.begin(), own->second.end());

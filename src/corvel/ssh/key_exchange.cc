@@ -10,8 +10,8 @@
 #include <utility>
 
 #include "base/base64.h"
+#include "base/result.h"
 #include "base/utf8.h"
-#include "corvel/ssh/refuse.h"
 #include "corvel/ssh/wire.h"
 #include "platform/os/network.h"
 #include "platform/os/random.h"
@@ -20,6 +20,7 @@
 namespace corvel {
 
 using base::ErrorKind;
+using base::refuse;
 using base::Result;
 using platform::Socket;
 using platform::Want;

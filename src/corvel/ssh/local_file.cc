@@ -7,13 +7,13 @@
 #include "base/byte_set.h"
 #include "base/control_chars.h"
 #include "base/utf8.h"
-#include "corvel/ssh/refuse.h"
 #include "platform/os/environment.h"
 #include "platform/os/guarded_open.h"
 
 namespace corvel {
 
 using base::ErrorKind;
+using base::refuse;
 using base::Result;
 using platform::disk;
 using platform::File;

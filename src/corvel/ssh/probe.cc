@@ -10,14 +10,15 @@
 #include <vector>
 
 #include "base/ascii.h"
+#include "base/result.h"
 #include "base/trim.h"
 #include "base/utf8.h"
 #include "corvel/ssh/key_exchange.h"
-#include "corvel/ssh/refuse.h"
 #include "corvel/ssh/run.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 
 namespace {

@@ -2,13 +2,14 @@
 
 #include <algorithm>
 
+#include "base/result.h"
 #include "corvel/ssh/local_file.h"
-#include "corvel/ssh/refuse.h"
 #include "platform/os/path.h"
 
 namespace corvel {
 
 using base::ErrorKind;
+using base::refuse;
 using base::Result;
 
 namespace {

@@ -5,13 +5,14 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/result.h"
 #include "base/thread.h"
-#include "corvel/ssh/refuse.h"
 #include "platform/os/pipe_reader.h"
 
 namespace corvel {
 
 using base::ErrorKind;
+using base::refuse;
 using base::Result;
 using platform::PipeReader;
 

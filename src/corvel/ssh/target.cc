@@ -7,11 +7,11 @@
 #include "base/ascii.h"
 #include "base/decimal.h"
 #include "corvel/ssh/local_file.h"
-#include "corvel/ssh/refuse.h"
 #include "platform/os/socket.h"
 
 namespace corvel {
 
+using base::refuse;
 using base::Result;
 
 namespace {
@@ -47,9 +47,7 @@ std::optional<std::string> normalize_ip_address(std::string_view text) {
 Result<std::string> validate_ssh_host(std::string_view text) {
   if (auto address = normalize_ip_address(text)) return *std::move(address);
   if (!is_host_name(text)) return refuse("Invalid SSH hostname or alias");
-  std::string name(text);
-  std::ranges::transform(name, name.begin(), base::ascii_lower);
-  return name;
+  return base::to_ascii_lower(text);
 }
 
 Result<uint16_t> parse_ssh_port(std::string_view text) {

@@ -2,13 +2,14 @@
 
 #include <utility>
 
-#include "corvel/ssh/refuse.h"
+#include "base/result.h"
 #include "platform/os/network.h"
 #include "platform/os/pipe_reader.h"
 
 namespace corvel {
 
 using base::ErrorKind;
+using base::refuse;
 using base::Result;
 using platform::Socket;
 using platform::SocketAddress;

@@ -40,10 +40,6 @@ Result<std::string> locate_wsl_exe() {
   return platform::join_path(root, "System32/wsl.exe");
 }
 
-std::string in_lower_case(std::string text) {
-  std::ranges::transform(text, text.begin(), base::ascii_lower);
-  return text;
-}
 bool has_any(std::string_view text, std::initializer_list<std::string_view> phrases) {
   return std::ranges::any_of(phrases, [&](auto phrase) { return text.contains(phrase); });
 }
@@ -162,7 +158,7 @@ Result<std::vector<std::string>> list_running_distributions() {
   if (!message) message = first_output_line(listing.output);
   // That there is none is told as a failure, too.
   bool is_none =
-      !message || has_any(in_lower_case(*message),
+      !message || has_any(base::to_ascii_lower(*message),
                           {"no running", "no installed", "нет запущенных", "нет установленных"});
   if (is_none) return std::vector<std::string>();
   return base::fail(ErrorKind::Other, *std::move(message));
@@ -194,7 +190,7 @@ std::optional<std::string> WslStream::exit_failure() {
   auto line = first_output_line(errors_);
   if (!line) return fmt::format("WSL attach exit {}", *code);
   bool is_absent =
-      has_any(in_lower_case(*line), {"connection refused", "no such file or directory"});
+      has_any(base::to_ascii_lower(*line), {"connection refused", "no such file or directory"});
   return is_absent ? wsl_not_running : line;
 }
 

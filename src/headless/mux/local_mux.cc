@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cctype>
 
 #include "base/ascii.h"
 #include "base/utf8.h"
@@ -20,8 +19,7 @@ bool is_name_character(char c) {
 }
 
 bool is_current(std::string_view name) {
-  return std::ranges::equal(name, std::string_view("current"), {},
-                            [](unsigned char c) { return std::tolower(c); });
+  return std::ranges::equal(name, std::string_view("current"), {}, base::ascii_lower);
 }
 
 class SocketTransport : public MuxTransport {

@@ -104,9 +104,8 @@ Parsed<PairingInvitation> parse_pairing_text(std::string_view text, const platfo
   if (!base::is_hex(payload.fp, 64)) return Refusal("Expected a SHA-256 certificate fingerprint.");
   auto host = normalize_pairing_host(payload.host);
   if (!host) return Refusal("Invalid pairing host.");
-  std::ranges::transform(payload.fp, payload.fp.begin(), base::ascii_lower);
-  return PairingInvitation{fmt::format("{}:{}", *host, payload.port), std::move(payload.fp),
-                           std::move(payload.token)};
+  return PairingInvitation{fmt::format("{}:{}", *host, payload.port),
+                           base::to_ascii_lower(payload.fp), std::move(payload.token)};
 }
 
 const json::Record& describe(json::For<PairPayload>) {

@@ -1,17 +1,13 @@
 #include "platform/desktop/settings.h"
 
-#include <algorithm>
-#include <cctype>
-
+#include "base/ascii.h"
 #include "platform/desktop/display_settings.h"
 
 namespace platform {
 namespace {
 
 bool theme_is_dark() {
-  std::string theme = display_settings().theme;
-  std::ranges::transform(theme, theme.begin(), [](unsigned char c) { return std::tolower(c); });
-  return theme.contains("dark");
+  return base::to_ascii_lower(display_settings().theme).contains("dark");
 }
 
 }  // namespace

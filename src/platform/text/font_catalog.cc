@@ -6,16 +6,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/ascii.h"
+
 namespace platform::text {
 namespace {
 
 /// Families are told apart without regard to the case of ASCII letters.
 std::string key_of(std::string_view family) {
-  std::string key(family);
-  for (char& c : key) {
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  }
-  return key;
+  return base::to_ascii_lower(family);
 }
 
 /// Slant counts most, then width, then weight.

@@ -5,7 +5,6 @@
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
-#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -214,8 +213,7 @@ Result<TlsStream> TlsStream::connect(Socket socket, const ExpectedServer& server
   if (named) {
     TRY(trust(context, named->roots));
   } else {
-    state->pin = std::get<PinnedServer>(server).fingerprint;
-    std::ranges::transform(state->pin, state->pin.begin(), base::ascii_lower);
+    state->pin = base::to_ascii_lower(std::get<PinnedServer>(server).fingerprint);
     SSL_CTX_set_cert_verify_callback(context, has_pinned_certificate, &state->pin);
   }
   state->tls.reset(SSL_new(context));

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <vector>
 
+#include "base/ascii.h"
 #include "vantor/values/debug_text.h"
 
 namespace vantor {
@@ -15,14 +16,6 @@ constexpr ModifierName modifier_words[] = {
     {"secondary", &Modifiers::control}, {"cmd", &Modifiers::platform},
     {"super", &Modifiers::platform},    {"win", &Modifiers::platform},
 };
-
-std::string ascii_lower(std::string_view text) {
-  std::string lower(text);
-  for (char& c : lower) {
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-  }
-  return lower;
-}
 
 /// The pieces between the "-"; the empty text has one.
 std::vector<std::string_view> split(std::string_view text) {
@@ -41,7 +34,7 @@ std::expected<Keystroke, InvalidKeystrokeError> Keystroke::parse(std::string_vie
   std::vector<std::string_view> pieces = split(text);
 
   for (size_t i = 0; i < pieces.size(); ++i) {
-    std::string lower = ascii_lower(pieces[i]);
+    std::string lower = base::to_ascii_lower(pieces[i]);
     auto word = std::ranges::find(modifier_words, lower, &ModifierName::name);
     if (word != std::end(modifier_words)) {
       keystroke.modifiers.*word->flag = true;

@@ -48,7 +48,7 @@ void set_in_callout(std::string& text, const RowForm& form) {
   if (text.starts_with(bar)) text.replace(0, bar.size(), blank);
   if (!form.names_type) return;
   // "WARNING" is "Warning".
-  for (char& c : text) c = base::ascii_lower(c);
+  text = base::to_ascii_lower(text);
   constexpr size_t first = 4;
   if (text.size() > first && text[first] >= 'a' && text[first] <= 'z') text[first] -= 'a' - 'A';
 }
