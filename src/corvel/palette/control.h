@@ -11,6 +11,7 @@
 
 namespace corvel {
 
+/// A page of the settings, and the tab that opens it. settings_pages.h tells what stands there.
 enum class Page : uint8_t { Sessions, Appearance, Dictation, Headless };
 
 enum class Button : uint8_t {
@@ -34,10 +35,6 @@ enum class Button : uint8_t {
   Servers,
   /// The window's own commands.
   Window,
-  Sessions,
-  Appearance,
-  Dictation,
-  Headless,
   /// To the terminal.
   Back,
 };
@@ -55,6 +52,6 @@ struct Ligatures {
 /// Every choice of how the client looks is a button.
 using AppearanceChoice = std::variant<Tone, ZoomStep, Motion, Face, Ligatures>;
 
-using Control = std::variant<Button, FleetRow, AppearanceChoice, Speech>;
+using Control = std::variant<Button, Page, FleetRow, AppearanceChoice, Speech>;
 
 }  // namespace corvel

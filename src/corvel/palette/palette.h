@@ -185,8 +185,8 @@ class Palette {
   void move_focus(bool backward, const Surroundings& around);
   /// What Enter does.
   std::optional<PaletteAction> activate_focused() const;
-  /// What a press of the button does; none where there is nothing that it could be done to.
-  std::optional<PaletteAction> action_of(Button button) const;
+  /// What a press of the control does; none where there is nothing that it could be done to.
+  std::optional<PaletteAction> action_of(const Control& control) const;
   PaletteAction favorite_toggle_action(const PaneKey& pane) const;
   /// Chooses the machine.
   std::optional<PaletteAction> machine_action(size_t row) const;
@@ -235,6 +235,12 @@ class Palette {
   void close_form();
   const ProjectedSession* session_of(SlotId server) const;
   bool may_change(SlotId server, const Source& source) const;
+  bool is_there(Button button, const Surroundings& around) const;
+  bool is_there(Page page, const Surroundings& around) const;
+  bool is_there(FleetRow row, const Surroundings& around) const;
+  bool is_there(const AppearanceChoice& choice, const Surroundings& around) const;
+  bool is_there(Speech choice, const Surroundings& around) const;
+  std::optional<PaletteAction> press(Button button) const;
   std::optional<PaletteAction> create_space_action() const;
   std::optional<PaletteAction> create_tab_action() const;
 

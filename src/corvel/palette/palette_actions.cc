@@ -3,6 +3,7 @@
 
 #include "corvel/backend/session_text.h"
 #include "corvel/palette/palette.h"
+#include "corvel/palette/settings_pages.h"
 
 namespace corvel {
 
@@ -36,21 +37,10 @@ Effect Palette::carry_out(PaletteAction::Focus& focus) {
   return std::nullopt;
 }
 
-/// Where the focus begins.
-static Control start_of(Page page) {
-  switch (page) {
-    case Page::Sessions: return Button::Filter;
-    case Page::Appearance: return Button::Appearance;
-    case Page::Dictation: return Speech::On;
-    case Page::Headless: return Button::Headless;
-  }
-  return Button::Back;
-}
-
 Effect Palette::carry_out(PaletteAction::ShowPage& show) {
   if (!is_ready()) return std::nullopt;
   page_ = show.page;
-  focus_ = start_of(page_);
+  focus_ = settings_page(page_).start;
   return std::nullopt;
 }
 

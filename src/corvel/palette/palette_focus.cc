@@ -1,10 +1,11 @@
 // The way of the focus, and what Enter does where it stands.
 #include <algorithm>
-#include <array>
+#include <concepts>
 #include <iterator>
 #include <span>
 
 #include "corvel/palette/palette.h"
+#include "corvel/palette/settings_pages.h"
 
 namespace corvel {
 
@@ -17,40 +18,12 @@ bool has(const Controls& controls, const T& wanted) {
 
 // The orders in which the Tab key goes.
 
-constexpr auto of_sessions = std::to_array<Control>(
-    {Button::Back, Button::Fleet, Button::FleetRead, Button::Sessions, Button::Appearance,
-     Button::Dictation, Button::Headless, Button::Filter, Button::NewSpace, Button::ExpandAll,
-     Button::CollapseAll, Button::NewTab, Button::More, Button::ResumeAll, Button::Favorite,
-     Button::Servers, Button::Window});
-
-constexpr auto of_appearance = std::to_array<Control>(
-    {Button::Back, Button::Sessions, Button::Appearance, Button::Dictation, Button::Headless,
-     AppearanceChoice(Tone::System), AppearanceChoice(Tone::White), AppearanceChoice(Tone::Black),
-     AppearanceChoice(ZoomStep::Out), AppearanceChoice(ZoomStep::In),
-     AppearanceChoice(ZoomStep::Reset), AppearanceChoice(Motion::Smooth),
-     AppearanceChoice(Motion::Instant), AppearanceChoice(Face::System),
-     AppearanceChoice(Face::Hack), AppearanceChoice(Face::FiraCode),
-     AppearanceChoice(Ligatures{false}), AppearanceChoice(Ligatures{true})});
-
-constexpr auto of_dictation = std::to_array<Control>(
-    {Button::Back,    Button::Sessions, Button::Appearance, Button::Dictation, Button::Headless,
-     Speech::Off,     Speech::On,       Speech::Standard,   Speech::Shifted,   Speech::Russian,
-     Speech::Auto,    Speech::English,  Speech::System,     Speech::Next,      Speech::Refresh,
-     Speech::Tessaly, Speech::Own,      Speech::Key,        Speech::Store,     Speech::Temporary,
-     Speech::Forget});
-
-/// What stands on this page has the keys by itself.
-constexpr auto of_headless = std::to_array<Control>(
-    {Button::Back, Button::Sessions, Button::Appearance, Button::Dictation, Button::Headless});
-
-std::span<const Control> order_of(Page page) {
-  switch (page) {
-    case Page::Sessions: return of_sessions;
-    case Page::Appearance: return of_appearance;
-    case Page::Dictation: return of_dictation;
-    case Page::Headless: return of_headless;
-  }
-  return {};
+std::vector<Control> order_of(Page page) {
+  std::vector<Control> order{Button::Back, Button::Fleet, Button::FleetRead};
+  for (const SettingsPage& each : settings_pages()) order.push_back(each.page);
+  const std::span<const Control> controls = settings_page(page).controls;
+  order.insert(order.end(), controls.begin(), controls.end());
+  return order;
 }
 
 std::vector<Control> order_of(const PaletteForm& form, bool can_close) {
@@ -118,33 +91,48 @@ bool Palette::offers(const Control& control, const Surroundings& around) const {
     const std::vector<Control> order = order_of(*form_, sessions_.can_close());
     return has(order, control);
   }
-  if (const auto* row = std::get_if<FleetRow>(&control))
-    return chooses_machine() && row->index < machines.count();
-  if (const auto* choice = std::get_if<AppearanceChoice>(&control)) {
-    return page_ == Page::Appearance &&
-           (!std::holds_alternative<Ligatures>(*choice) || around.face == Face::FiraCode);
-  }
-  if (const auto* choice = std::get_if<Speech>(&control)) {
-    return page_ == Page::Dictation && around.key_source &&
-           (!is_for_own_key(*choice) || around.key_source == KeySource::Own);
-  }
-  const Button button = std::get<Button>(control);
+  return std::visit([&](const auto& what) { return is_there(what, around); }, control);
+}
+
+bool Palette::is_there(Page page, const Surroundings& around) const {
+  if (page == Page::Dictation) return around.key_source.has_value();
+  return page != Page::Headless || has_headless;
+}
+
+bool Palette::is_there(FleetRow row, const Surroundings&) const {
+  return chooses_machine() && row.index < machines.count();
+}
+
+bool Palette::is_there(const AppearanceChoice& choice, const Surroundings& around) const {
+  return page_ == Page::Appearance &&
+         (!std::holds_alternative<Ligatures>(choice) || around.face == Face::FiraCode);
+}
+
+bool Palette::is_there(Speech choice, const Surroundings& around) const {
+  return page_ == Page::Dictation && around.key_source &&
+         (!is_for_own_key(choice) || around.key_source == KeySource::Own);
+}
+
+bool Palette::is_there(Button button, const Surroundings& around) const {
   switch (button) {
-    case Button::Back:
-    case Button::Sessions:
-    case Button::Appearance: return true;
-    case Button::Dictation: return around.key_source.has_value();
-    case Button::Headless: return has_headless;
+    case Button::Back: return true;
     case Button::Filter: return page_ == Page::Sessions;
     case Button::Fleet:
     case Button::FleetBack: return offers_machines() && machines.catalog();
     case Button::FleetRead: return offers_machines();
     case Button::ResumeAll: return page_ == Page::Sessions && paused_tabs > 0 && is_ready();
     case Button::Window: return page_ == Page::Sessions && around.has_window_commands;
+    case Button::NewSpace:
+    case Button::ExpandAll:
+    case Button::CollapseAll:
+    case Button::NewTab:
+    case Button::More:
+    case Button::Favorite:
+    case Button::Servers: return page_ == Page::Sessions && has(toolbar_controls(around), button);
     case Button::DialogCancel:
-    case Button::DialogSubmit: return false;
-    default: return page_ == Page::Sessions && has(toolbar_controls(around), button);
+    case Button::DialogSubmit: break;
   }
+  return false;
 }
 
 // ---- Going ----
@@ -162,9 +150,9 @@ void Palette::repair_focus(const Surroundings& around) {
   } else if (std::holds_alternative<Speech>(focus_) && offers(Speech::Tessaly, around)) {
     focus_ = Speech::Tessaly;  // the field for the user's own key has gone
   } else if (was_of_machines) {
-    focus_ = offers(Button::Fleet, around) ? Button::Fleet : Button::Sessions;
+    focus_ = offers(Button::Fleet, around) ? Control(Button::Fleet) : Page::Sessions;
   } else {
-    focus_ = page_ == Page::Sessions ? Button::Filter : Button::Appearance;
+    focus_ = page_ == Page::Sessions ? Control(Button::Filter) : Page::Appearance;
   }
 }
 
@@ -196,10 +184,23 @@ static PaletteAction::FormStep step_of(const PaletteForm& form, const Control& f
 
 std::optional<PaletteAction> Palette::activate_focused() const {
   if (form_) return PaletteAction{PaletteAction::Form{form_->stamp, step_of(*form_, focus_)}};
-  if (const auto* row = std::get_if<FleetRow>(&focus_)) return machine_action(row->index);
-  if (const auto* choice = std::get_if<AppearanceChoice>(&focus_)) return PaletteAction{*choice};
-  if (const auto* choice = std::get_if<Speech>(&focus_)) return PaletteAction{*choice};
-  return action_of(std::get<Button>(focus_));
+  return action_of(focus_);
+}
+
+std::optional<PaletteAction> Palette::action_of(const Control& control) const {
+  return std::visit(
+      [this]<class What>(const What& what) -> std::optional<PaletteAction> {
+        if constexpr (std::same_as<What, Button>) {
+          return press(what);
+        } else if constexpr (std::same_as<What, Page>) {
+          return PaletteAction{PaletteAction::ShowPage{what}};
+        } else if constexpr (std::same_as<What, FleetRow>) {
+          return machine_action(what.index);
+        } else {
+          return PaletteAction{what};  // a choice
+        }
+      },
+      control);
 }
 
 std::optional<PaletteAction> Palette::machine_action(size_t row) const {
@@ -210,7 +211,7 @@ std::optional<PaletteAction> Palette::machine_action(size_t row) const {
   return PaletteAction{PaletteEffect::FleetSelect{route}};
 }
 
-std::optional<PaletteAction> Palette::action_of(Button button) const {
+std::optional<PaletteAction> Palette::press(Button button) const {
   using Command = PaletteEffect::Command;
   const ProjectedSession* session = sessions_.session();
   const std::optional<RowKey>& selected = sessions_.selected_key();
@@ -239,10 +240,6 @@ std::optional<PaletteAction> Palette::action_of(Button button) const {
     case Button::FleetBack: return PaletteAction{PaletteAction::Focus{Button::Fleet}};
     case Button::Servers: return PaletteAction{Command::Servers};
     case Button::Window: return PaletteAction{Command::Window};
-    case Button::Sessions: return PaletteAction{PaletteAction::ShowPage{Page::Sessions}};
-    case Button::Appearance: return PaletteAction{PaletteAction::ShowPage{Page::Appearance}};
-    case Button::Dictation: return PaletteAction{PaletteAction::ShowPage{Page::Dictation}};
-    case Button::Headless: return PaletteAction{PaletteAction::ShowPage{Page::Headless}};
     case Button::Back: return PaletteAction{Command::Resume};
     case Button::DialogCancel:
     case Button::DialogSubmit: break;

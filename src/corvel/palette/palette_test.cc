@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "corvel/palette/settings_pages.h"
 #include "corvel/palette/testing/sample_session.h"
 
 namespace corvel {
@@ -388,6 +389,8 @@ std::string way(Palette& palette, bool backward, const Palette::Surroundings& ar
     palette.move_focus(backward, around);
     if (auto* button = std::get_if<Button>(&palette.focus())) {
       way += fmt::format("{} ", static_cast<int>(*button));
+    } else if (auto* page = std::get_if<Page>(&palette.focus())) {
+      way += fmt::format("{} ", settings_page(*page).label.view());
     } else {
       way += fmt::format("({}) ", palette.focus().index());
     }
@@ -403,21 +406,23 @@ std::string buttons(std::initializer_list<Button> list) {
 TEST(Palette, TheFocusGoesOverWhatIsOffered) {
   using enum Button;
   Story story;
-  EXPECT_EQ(way(story.palette, false, {}), buttons({NewSpace, ExpandAll, CollapseAll, NewTab, More,
-                                                    Servers, Back, Sessions, Appearance, Filter}));
+  EXPECT_EQ(way(story.palette, false, {}),
+            buttons({NewSpace, ExpandAll, CollapseAll, NewTab, More, Servers, Back}) +
+                "Сессии Оформление " + buttons({Filter}));
   story.palette.paused_tabs = 1;
   story.go_to("Новая сессия");
   EXPECT_EQ(way(story.palette, true, {.has_window_commands = true}),
-            buttons({Appearance, Sessions, Back, Window, Servers, ResumeAll, CollapseAll, ExpandAll,
-                     NewSpace, Filter}));
+            "Оформление Сессии " + buttons({Back, Window, Servers, ResumeAll, CollapseAll,
+                                            ExpandAll, NewSpace, Filter}));
   story.press(NewSpace);
   EXPECT_EQ(way(story.palette, false, {}), buttons({DialogSubmit, DialogCancel, Filter}));
   story.press(DialogCancel);
   EXPECT_FALSE(story.palette.form());
 
   story.palette.act({PaletteAction::ShowPage{Page::Appearance}});
-  EXPECT_EQ(way(story.palette, false, {.face = Face::Hack}),
-            "(2) (2) (2) (2) (2) (2) (2) (2) (2) (2) (2) " + buttons({Back, Sessions, Appearance}));
+  EXPECT_EQ(
+      way(story.palette, false, {.face = Face::Hack}),
+      "(3) (3) (3) (3) (3) (3) (3) (3) (3) (3) (3) " + buttons({Back}) + "Сессии Оформление ");
 }
 
 TEST(Palette, TheFocusLeavesWhatIsGone) {
@@ -448,7 +453,7 @@ TEST(Palette, TheFieldForAKeyIsThereForOnesOwn) {
   story.palette.repair_focus({.key_source = KeySource::Tessaly});
   EXPECT_EQ(story.palette.focus(), Control(Speech::Tessaly));
   EXPECT_EQ(ends_at(KeySource::Tessaly), Control(Speech::Own));
-  EXPECT_FALSE(story.palette.offers(Button::Dictation, {})) << "there is no dictation";
+  EXPECT_FALSE(story.palette.offers(Page::Dictation, {})) << "there is no dictation";
 }
 
 TEST(Palette, ChoicesAreSteppedThrough) {

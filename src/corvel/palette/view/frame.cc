@@ -39,18 +39,18 @@ Div& focus_frame(const PaletteFrame& frame, const Control& control) {
   return ring(frame, has_keys && frame.palette->has_focus(control));
 }
 
-Div& control_button(const FrameRef& frame, vantor::ElementId id, Button button) {
-  return focus_frame(*frame, button)
+Div& control_button(const FrameRef& frame, vantor::ElementId id, const Control& control) {
+  return focus_frame(*frame, control)
       .id(std::move(id))
       .flex()
       .center()
       .rounded(7)
       .cursor(vantor::CursorStyle::PointingHand)
-      .on_click([frame, button](const auto& click, vantor::Window& window, vantor::App& app) {
+      .on_click([frame, control](const auto& click, vantor::Window& window, vantor::App& app) {
         app.stop_propagation();
         if (click.click_count() > 1) return;
-        frame->on_action({PaletteAction::Focus{button}}, window, app);
-        if (auto action = frame->palette->action_of(button))
+        frame->on_action({PaletteAction::Focus{control}}, window, app);
+        if (auto action = frame->palette->action_of(control))
           frame->on_action(*std::move(action), window, app);
       });
 }

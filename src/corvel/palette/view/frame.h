@@ -69,7 +69,7 @@ inline vantor::SharedText either(bool condition, vantor::SharedText yes, vantor:
 /// A box with a ring around it while the control has the focus.
 vantor::Div& focus_frame(const PaletteFrame& frame, const Control& control);
 /// It takes the focus, and does what the control is for. Its label is for the caller to add.
-vantor::Div& control_button(const FrameRef& frame, vantor::ElementId id, Button button);
+vantor::Div& control_button(const FrameRef& frame, vantor::ElementId id, const Control& control);
 /// One of several choices, of which one is made. The action says what it chooses.
 vantor::Div& option_chip(const FrameRef& frame, vantor::ElementId id, const Control& control,
                          PaletteAction action, std::string_view label, bool is_selected);

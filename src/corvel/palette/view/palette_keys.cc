@@ -98,7 +98,7 @@ class KeyPressInPalette {
     } else if (palette_.page() == Page::Appearance) {
       if (!is("left") && !is("right")) return false;
       act(palette_.settings_step_action(is("right")));
-    } else if (palette_.page() == Page::Dictation) {
+    } else if (palette_.page() != Page::Sessions) {
       const bool goes_back = is("up") || is("left");
       if (!goes_back && !is("down") && !is("right")) return false;
       palette_.move_focus(goes_back, around_);

@@ -38,9 +38,9 @@ struct Shown {
     for (const std::string& state : states) put_into(state);
   }
 
-  void press(Button button) {
-    palette->act({PaletteAction::Focus{button}});
-    for (int i = 0; i < 3 && !palette->has_focus(button); ++i) palette->move_focus(false, {});
+  void press(const Control& control) {
+    palette->act({PaletteAction::Focus{control}});
+    for (int i = 0; i < 3 && !palette->has_focus(control); ++i) palette->move_focus(false, {});
     if (auto action = palette->activate_focused()) palette->act(*std::move(action));
   }
   void answer_close() {
@@ -97,7 +97,7 @@ struct Shown {
           .places = {{{"local", 1}, ""}, {{"web-1", 1}, "Сайт"}, {{"db-1", 1}, "База данных"}}}));
       if (state == "machine-list") press(Button::Fleet);
     } else if (state == "appearance") {
-      press(Button::Appearance);
+      press(Page::Appearance);
     } else if (state == "dictation") {
       palette->act({PaletteAction::ShowPage{Page::Dictation}});
     } else if (state == "menu") {

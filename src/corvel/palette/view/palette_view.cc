@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "corvel/appearance/appearance_menu.h"
+#include "corvel/palette/settings_pages.h"
 #include "corvel/palette/view/pages.h"
 #include "corvel/status_bar/fit_text.h"
 #include "vantor/window/on_demand_caption.h"
@@ -86,25 +87,12 @@ Div& navigation(const FrameRef& frame) {
   } else {
     bar.row().px(metrics.gap).py(metrics.is_short ? 1 : 4).border_b(metrics.hairline);
   }
-  struct Section {
-    Button button;
-    Page page;
-    vantor::ElementId id;
-    vantor::SharedText label;
-  };
-  const Section sections[] = {
-      {Button::Sessions, Page::Sessions, "settings-sessions", "Сессии"},
-      {Button::Appearance, Page::Appearance, "session-appearance", "Оформление"},
-      {Button::Dictation, Page::Dictation, "settings-dictation", "Диктовка"},
-      {Button::Headless, Page::Headless, "settings-headless", "Headless"}};
-  const auto is_offered = [&](Button button) {
-    return frame->palette->offers(button, frame->around);
-  };
-  const bool has_all = is_offered(Button::Dictation) && is_offered(Button::Headless);
-  if (!is_beside && is_offered(Button::Headless)) bar.text_size(12);
-  for (const Section& section : sections) {
-    if (!is_offered(section.button)) continue;
-    const bool is_open = frame->palette->page() == section.page;
+  const auto is_offered = [&](Page page) { return frame->palette->offers(page, frame->around); };
+  const bool has_all = is_offered(Page::Dictation) && is_offered(Page::Headless);
+  if (!is_beside && is_offered(Page::Headless)) bar.text_size(12);
+  for (const SettingsPage& each : settings_pages()) {
+    if (!is_offered(each.page)) continue;
+    const bool is_open = frame->palette->page() == each.page;
     Div& label = div()
                      .size_full()
                      .row()
@@ -113,37 +101,25 @@ Div& navigation(const FrameRef& frame) {
                      .line_height(18)
                      .nowrap()
                      .text_color(is_open ? material.selected_text() : material.text())
-                     .child(section.label);
+                     .child(each.label);
     if (is_open) {
       label.bg(material.selected_fill()).font_weight(vantor::FontWeight::semibold);
     } else if (!material.solid) {
       label.hover(style().bg(material.wash_fill()));
     }
-    Div& item = control_button(frame, section.id, section.button)
-                    .h(metrics.is_short ? 28 : 40)
-                    .p(1)
-                    .child(label);
+    Div& item =
+        control_button(frame, each.id, each.page).h(metrics.is_short ? 28 : 40).p(1).child(label);
     if (is_beside) {
       item.flex_none();
       label.px(8);
     } else {
       item.flex_1().min_w(0);
-      if (has_all && section.button == Button::Appearance) item.flex_basis(24);  // the longest
+      if (has_all && each.page == Page::Appearance) item.flex_basis(24);  // the longest
       label.justify_content(vantor::AlignContent::Center);
     }
     bar.child(item);
   }
   return bar;
-}
-
-vantor::SharedText title_of(Page page) {
-  switch (page) {
-    case Page::Sessions: return "Сессии";
-    case Page::Appearance: return "Оформление";
-    case Page::Dictation: return "Диктовка";
-    case Page::Headless: break;  // says by itself what it is
-  }
-  return "";
 }
 
 vantor::AnyElement headless_page(const PaletteFrame& frame) {
@@ -153,12 +129,12 @@ vantor::AnyElement headless_page(const PaletteFrame& frame) {
 
 vantor::AnyElement page_of(const FrameRef& frame, Window& window, App& app) {
   switch (frame->palette->page()) {
-    case Page::Sessions: break;
+    case Page::Sessions: return sessions_page(frame, window);
     case Page::Appearance: return appearance_page(frame, app);
     case Page::Dictation: return dictation_page(frame, app);
     case Page::Headless: return headless_page(*frame);
   }
-  return sessions_page(frame, window);
+  return div();
 }
 
 Div& content_header(const PaletteFrame& frame, Window& window) {
@@ -173,7 +149,7 @@ Div& content_header(const PaletteFrame& frame, Window& window) {
                             .text_size(18)
                             .line_height(24)
                             .font_weight(vantor::FontWeight::semibold)
-                            .child(title_of(frame.palette->page())));
+                            .child(settings_page(frame.palette->page()).label));
   if (!has_sessions) return row;
   return row.child(line(
       server_caption(frame, frame.metrics.content - 74, 12, vantor::FontWeight::normal, window), 12,
@@ -192,8 +168,8 @@ Div& content(const FrameRef& frame, Window& window, App& app) {
                     .pt(metrics.is_short ? 2 : 14)
                     .pb(metrics.is_short ? 1 : 10)
                     .gap(metrics.is_short ? 2 : 8);
-  if (!metrics.is_short && frame->palette->page() != Page::Headless)
-    column.child(content_header(*frame, window));
+  const bool has_own_title = frame->palette->page() == Page::Headless;
+  if (!metrics.is_short && !has_own_title) column.child(content_header(*frame, window));
   return column.child(page_of(frame, window, app));
 }
 
