@@ -20,6 +20,13 @@ SourceKind local_source(const std::string& instance) {
   return headless::LocalMux{usual && *usual == instance ? std::string() : instance};
 }
 
+std::optional<base::Sha256> digest_of(const headless::Server& server) {
+  return base::sha256(server_binding_json(server));
+}
+std::optional<base::Sha256> digest_of(const SshRoute& route) {
+  return route_identity_digest(route);
+}
+
 }  // namespace
 
 bool is_well_formed(const ResumeBinding& binding) {
@@ -32,9 +39,7 @@ bool is_well_formed(const ResumeBinding& binding) {
 }
 
 std::optional<base::Sha256> server_digest(const FarTarget& target) {
-  if (const auto* route = std::get_if<SshRoute>(&target.server))
-    return route_identity_digest(*route);
-  return base::sha256(server_binding_json(std::get<headless::Server>(target.server)));
+  return std::visit([](const auto& server) { return digest_of(server); }, target.server);
 }
 
 std::optional<ResumeBinding> resolve_resume_binding(const WorkerHandle& worker,

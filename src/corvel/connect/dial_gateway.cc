@@ -128,10 +128,10 @@ MoreRoads more_roads(std::shared_ptr<const FarTarget> parent, Route place) {
 }
 
 FarRoute route_to_server(std::shared_ptr<const FarTarget> target) {
-  FarRoute route{
-      .label = target_label(*target), .name = target_name(*target), .id = target_id(*target)};
-  if (const auto* ssh = std::get_if<SshRoute>(&target->server))
-    route.instance = ssh->entry.route.instance;
+  FarRoute route{.label = target_label(*target),
+                 .name = target_name(*target),
+                 .id = target_id(*target),
+                 .instance = target_instance(*target)};
   route.dial = [target = std::move(target)](const Wake& cancel) {
     return open_fleet_place(target, {own_place, 0}, cancel);
   };

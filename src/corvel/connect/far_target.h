@@ -1,6 +1,7 @@
 // What the ways to another machine need to know of the server that they lead to or through.
 #pragma once
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "base/result.h"
@@ -22,6 +23,8 @@ const std::string& target_id(const FarTarget& target);
 std::string target_label(const FarTarget& target);
 /// What that name is kept under.
 std::string target_name(const FarTarget& target);
+/// The instance that must answer there; none where any will do.
+std::optional<std::string> target_instance(const FarTarget& target);
 
 /// Revokes the guard when the server is forgotten or another one takes its place, for as long as
 /// the watcher lives.
