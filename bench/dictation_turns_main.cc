@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <filesystem>
 #include <fstream>
 #include <string>
 #include <string_view>
@@ -15,6 +14,7 @@
 #include <vector>
 
 #include "base/fatal.h"
+#include "bench/measuring.h"
 #include "corvel/speech/voice_turn.h"
 #include "peers/speech/microphone/played_microphones.h"
 #include "peers/speech/service.h"
@@ -31,13 +31,10 @@ using corvel::VoiceTurn;
 
 struct Times {
   explicit Times(std::string_view what) : what(what) {}
-  void add(Clock::time_point since) {
-    values.push_back(std::chrono::duration<double, std::milli>(Clock::now() - since).count());
-  }
+  void add(Clock::time_point since) { values.push_back(bench::time_since(since)); }
   void tell() {
-    std::ranges::sort(values);
-    fmt::print("{}: {:.1f} ms, at most {:.1f} ms\n", what, values[values.size() / 2],
-               values.back());
+    fmt::print("{}: {:.1f} ms, at most {:.1f} ms\n", what, bench::median(values),
+               std::ranges::max(values));
   }
 
   std::string_view what;
@@ -61,22 +58,6 @@ VoiceTurn begin(const corvel::SpeechService& service) {
     if (turn) return *std::move(turn);
     std::this_thread::sleep_for(1ms);  // the last one's microphone closes
   }
-}
-
-/// A number from the process's status: "Threads", "VmRSS".
-long status(std::string_view name) {
-  std::ifstream file("/proc/self/status");
-  for (std::string line; std::getline(file, line);) {
-    if (line.starts_with(name)) return std::stol(line.substr(name.size() + 1));
-  }
-  return 0;
-}
-
-std::string resources() {
-  std::this_thread::sleep_for(200ms);  // threads end on their own
-  std::filesystem::directory_iterator files("/proc/self/fd");
-  return fmt::format("{} threads, {} open files, {} KiB", status("Threads"),
-                     std::distance(begin(files), end(files)), status("VmRSS"));
 }
 
 }  // namespace
@@ -119,7 +100,7 @@ int main() {
   }
   for (Times* times : {&device, &listening, &word, &phrase}) times->tell();
 
-  fmt::print("before 100 dictations: {}\n", resources());
+  fmt::print("before 100 dictations: {}\n", bench::resources());
   for (int i = 0; i < 100; ++i) {
     VoiceTurn turn = begin(service);
     await<TurnEvent::Listening>(turn);
@@ -127,5 +108,5 @@ int main() {
     turn.handle.finish();
     await<TurnEvent::Final>(turn);
   }
-  fmt::print("after them: {}\n", resources());
+  fmt::print("after them: {}\n", bench::resources());
 }

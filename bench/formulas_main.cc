@@ -3,12 +3,11 @@
 // What formulas cost while programs print them: how soon they are seen, whether any is typeset
 // twice or turns back into text, and what is left of them when they are gone.
 #include <fmt/format.h>
-#include <unistd.h>
 
 #include <chrono>
-#include <fstream>
 #include <string>
 
+#include "bench/measuring.h"
 #include "corvel/formulas/view/testing/terminal_page.h"
 #include "vantor/elements/fake/shown_view.h"
 
@@ -71,13 +70,6 @@ class Window {
   vantor::ShownView<TerminalPage> shown_{TerminalPage::Options{.columns = 110, .rows = 26}};
 };
 
-double megabytes() {
-  std::ifstream statm("/proc/self/statm");
-  double total = 0, resident = 0;
-  statm >> total >> resident;
-  return resident * static_cast<double>(sysconf(_SC_PAGESIZE)) / 1e6;
-}
-
 void measure_many_at_once() {
   Window window;
   std::string output = "\x1b[?25l";
@@ -121,8 +113,8 @@ void measure_what_is_left() {
     window.print(fmt::format("\x1b[?25l\\(x_{{{}}}\\) and\r\n", i));
     window.finish();
     if (i + 1 == 1000 || i + 1 == 100'000)
-      fmt::print("after {:6} formulas: {:.0f} MB, {} pictures\n", i + 1, megabytes(),
-                 window.pictures_in_atlas());
+      fmt::print("after {:6} formulas: {:.0f} MB, {} pictures\n", i + 1,
+                 bench::resident_megabytes(), window.pictures_in_atlas());
   }
 }
 

@@ -20,6 +20,8 @@
 #include "base/fatal.h"
 #include "bench/client/fast_keys.h"
 #include "bench/client/inside.h"
+#include "bench/client/own_home.h"
+#include "bench/measuring.h"
 #include "bench/terminal_streams.h"
 #include "corvel/dictation/key_store.h"
 #include "corvel/speech/voice_turn.h"
@@ -27,30 +29,21 @@
 #include "peers/speech/service.h"
 #include "platform/desktop/robot/clipboard_owner.h"
 #include "platform/desktop/robot/screen_watch.h"
-#include "platform/os/child.h"
 #include "platform/os/process_setup.h"
-#include "platform/os/program.h"
-#include "platform/os/temporary.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
+using bench::median;
+using bench::resources;
+using bench::time_since;
 using corvel::TurnEvent;
 using platform::robot::ScreenPoint;
 using platform::robot::ScreenWatch;
 
 /// Texts of the card, and nothing above it.
 constexpr uint32_t text_color = 0x17242B;
-
-double since(Clock::time_point begin) {
-  return std::chrono::duration<double, std::milli>(Clock::now() - begin).count();
-}
-
-double median(std::vector<double> values) {
-  std::ranges::sort(values);
-  return values[values.size() / 2];
-}
 
 /// Switched on, with a key of one's own.
 void write_settings(const std::string& config_dir) {
@@ -61,22 +54,6 @@ void write_settings(const std::string& config_dir) {
   auto written = corvel::system_key_store()->write_own_key(
       corvel::key_entry_name(*profile, "voice.json"), platform::Secret(std::string_view("key")));
   if (!written) base::fatal(written.error());
-}
-
-/// "21 threads, 60 open files, 130000 KiB"
-std::string resources(pid_t process) {
-  std::this_thread::sleep_for(1s);  // threads end on their own
-  const std::string folder = fmt::format("/proc/{}/", process);
-  auto count = [&](const char* what) {
-    return std::distance(std::filesystem::directory_iterator(folder + what),
-                         std::filesystem::directory_iterator());
-  };
-  std::ifstream status(folder + "status");
-  std::string memory;
-  while (std::getline(status, memory) && !memory.starts_with("VmRSS:")) {
-  }
-  return fmt::format("{} threads, {} open files, {} KiB", count("task"), count("fd"),
-                     std::stol(memory.substr(6)));
 }
 
 class Story {
@@ -92,7 +69,7 @@ class Story {
       if (Clock::now() - begin > 20s) base::fatal("nothing changes");
       std::this_thread::sleep_for(200us);
     }
-    return since(begin);
+    return time_since(begin);
   }
   double change_after(const std::function<void()>& action) { return change_after(action, corner_); }
 
@@ -115,7 +92,7 @@ class Story {
       const auto begin = Clock::now();
       keys.press('p');
       while (screen.color_at(corner_) != bench::done_color) std::this_thread::sleep_for(200us);
-      times.push_back(since(begin));
+      times.push_back(time_since(begin));
       change_after([&] { keys.press('x'); });
     }
     return median(times);
@@ -161,7 +138,7 @@ double measure_service(const corvel::SpeechService& service) {
     while (auto event = turn->events.recv_until(Clock::now() + 20s)) {
       if (std::holds_alternative<TurnEvent::Final>(event->what)) break;
     }
-    times.push_back(since(begin));
+    times.push_back(time_since(begin));
     std::this_thread::sleep_for(200ms);  // the microphone closes
   }
   return median(times);
@@ -173,22 +150,10 @@ int main(int count, char** arguments) {
   platform::set_up_process();
   if (count == 3 && std::string_view(arguments[1]) == "--inside")
     return bench::run_inside(arguments[2]);
-  auto temporary =
-      platform::TemporaryFolder::create(platform::temporary_folder_path(), "dictation").value();
-  const std::string& folder = temporary.path();
-  const std::string own = platform::program_path().value();
-  const std::string config_dir = folder + "/config/ondrel-corvel";
+  const bench::OwnHome home("dictation");
+  const std::string& folder = home.path();
+  const std::string config_dir = home.config_dir();
   std::filesystem::create_directories(config_dir);
-  for (const auto& [name, value] : {std::pair("HOME", folder),
-                                    {"XDG_CONFIG_HOME", folder + "/config"},
-                                    {"ONDREL_CORVEL_CONFIG", config_dir},
-                                    {"XDG_RUNTIME_DIR", folder},
-                                    {"ONDREL_MUX_INSTANCE", "dictation"},
-                                    {"SHELL", folder + "/shell"}})
-    ::setenv(name, value.c_str(), 1);
-  std::ofstream(folder + "/shell")
-      << fmt::format("#!/bin/sh\nexec '{}' --inside '{}'\n", own, folder);
-  chmod((folder + "/shell").c_str(), 0700);
   std::ofstream(folder + "/p") << bench::make_terminal_stream(bench::TerminalStream::Plain,
                                                               8 << 20);
   std::filesystem::permissions(config_dir, std::filesystem::perms::owner_all);
@@ -198,15 +163,10 @@ int main(int count, char** arguments) {
   std::ofstream(folder + "/root.pem") << service->root();
   std::ofstream(folder + "/speech.raw") << std::string(32'000, 'x');
   speech::PlayedMicrophones microphones(folder, {{.name = "file", .file = folder + "/speech.raw"}});
-  auto start = [&](std::string_view name, std::vector<std::string> given = {}) {
-    return platform::start_child({.program = own.substr(0, own.rfind('/') + 1).append(name),
-                                  .arguments = std::move(given),
-                                  .error = platform::Stream::Inherited})
-        .value();
-  };
-  platform::Child brain = start("brain");
-  while (start("first_terminal").wait() != 0) std::this_thread::sleep_for(20ms);
-  platform::Child client = start("speech-client", {folder, std::to_string(service->port())});
+  platform::Child brain = home.start_brain(home.write_inside());
+  platform::Child client =
+      home.start("speech-client", {.arguments = {folder, std::to_string(service->port())},
+                                   .error = platform::Stream::Inherited});
   auto corner = ScreenWatch().wait_for(bench::ready_color, 20s);
   if (!corner) base::fatal("there is no terminal");
   Story story(*service, {corner->x + 4, corner->y + 4});

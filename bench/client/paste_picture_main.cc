@@ -3,12 +3,8 @@
 // From Ctrl+V with a 4K screenshot to its path on the screen, beside the time that cleaning the
 // picture takes alone.
 #include <fmt/format.h>
-#include <sys/stat.h>
 
-#include <algorithm>
 #include <chrono>
-#include <fstream>
-#include <map>
 #include <string>
 #include <thread>
 #include <vector>
@@ -16,26 +12,24 @@
 #include "base/fatal.h"
 #include "bench/client/fast_keys.h"
 #include "bench/client/inside.h"
+#include "bench/client/own_home.h"
+#include "bench/measuring.h"
 #include "bench/pictures/screenshot.h"
 #include "platform/desktop/robot/clipboard_owner.h"
 #include "platform/desktop/robot/screen_watch.h"
 #include "platform/image/clipboard_image.h"
-#include "platform/os/child.h"
 #include "platform/os/process_setup.h"
-#include "platform/os/program.h"
-#include "platform/os/temporary.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
-using Milliseconds = std::chrono::duration<double, std::milli>;
 
 /// Takes pasted paths, and shows another colour after each.
 std::string shell_script() {
   constexpr int pasted_bytes = 67;
   return fmt::format(
-      "#!/bin/sh\nstty -icanon -echo min 1\nprintf '\\033[?2004h\\033[?25l%s' '{}'\nwhile true; "
+      "stty -icanon -echo min 1\nprintf '\\033[?2004h\\033[?25l%s' '{}'\nwhile true; "
       "do\n"
       "head -c {} > /dev/null; printf '\\033[H%s' '{}'\n"
       "head -c {} > /dev/null; printf '\\033[H%s' '{}'\ndone\n",
@@ -43,34 +37,13 @@ std::string shell_script() {
       pasted_bytes, bench::color_block(bench::ready_color));
 }
 
-double median(std::vector<double> values) {
-  std::ranges::sort(values);
-  return values[values.size() / 2];
-}
-
 }  // namespace
 
 int main() {
   platform::set_up_process();
-  auto folder =
-      platform::TemporaryFolder::create(platform::temporary_folder_path(), "paste").value();
-  const std::string shell = folder.path() + "/shell";
-  std::ofstream(shell) << shell_script();
-  chmod(shell.c_str(), 0700);
-  const std::string own = platform::program_path().value();
-  auto start = [&](std::string_view name) {
-    return platform::start_child({.program = own.substr(0, own.rfind('/') + 1).append(name),
-                                  .environment = {{"HOME", folder.path()},
-                                                  {"USERPROFILE", folder.path()},
-                                                  {"XDG_CONFIG_HOME", folder.path() + "/config"},
-                                                  {"XDG_RUNTIME_DIR", folder.path()},
-                                                  {"ONDREL_MUX_INSTANCE", "bench"},
-                                                  {"SHELL", shell}}})
-        .value();
-  };
-  platform::Child brain = start("brain");
-  while (start("first_terminal").wait() != 0) std::this_thread::sleep_for(20ms);
-  platform::Child client = start("ondrel-corvel");
+  const bench::OwnHome home("paste");
+  platform::Child brain = home.start_brain(home.write_script("shell", shell_script()));
+  platform::Child client = home.start("ondrel-corvel");
   platform::robot::ScreenWatch screen;
   bench::FastKeys keys;
   auto corner = screen.wait_for(bench::ready_color, 20s);
@@ -85,7 +58,7 @@ int main() {
     Clock::time_point begin = Clock::now();
     auto image = platform::clipboard_image_from_png(
         {reinterpret_cast<const uint8_t*>(png.data()), png.size()});
-    cleaned.push_back(Milliseconds(Clock::now() - begin).count());
+    cleaned.push_back(bench::time_since(begin));
 
     const uint32_t shown = screen.color_at(*corner);
     begin = Clock::now();
@@ -94,11 +67,12 @@ int main() {
       if (Clock::now() - begin > 20s) base::fatal("no path comes");
       std::this_thread::sleep_for(1ms);
     }
-    pasted.push_back(Milliseconds(Clock::now() - begin).count());
+    pasted.push_back(bench::time_since(begin));
     std::this_thread::sleep_for(200ms);
   }
   fmt::print("cleaning {:.0f} ms; from Ctrl+V to the path {:.0f} ms: {:.2f} times as long\n",
-             median(cleaned), median(pasted), median(pasted) / median(cleaned));
+             bench::median(cleaned), bench::median(pasted),
+             bench::median(pasted) / bench::median(cleaned));
   client.kill();
   brain.kill();
 }

@@ -3,13 +3,10 @@
 // What somebody waits for at the screen, measured there: the time until pixels have their colour.
 // Without names it compares all three; what isn't installed is left out.
 #include <fmt/format.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <chrono>
 #include <fstream>
-#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -19,13 +16,13 @@
 #include "base/fatal.h"
 #include "bench/client/fast_keys.h"
 #include "bench/client/inside.h"
+#include "bench/client/own_home.h"
+#include "bench/measuring.h"
 #include "bench/terminal_streams.h"
 #include "platform/desktop/robot/screen_watch.h"
 #include "platform/os/child.h"
 #include "platform/os/process_setup.h"
-#include "platform/os/program.h"
 #include "platform/os/pseudo_terminal.h"
-#include "platform/os/temporary.h"
 
 namespace {
 
@@ -33,27 +30,12 @@ using namespace std::chrono_literals;
 using platform::robot::ScreenPoint;
 using platform::robot::ScreenWatch;
 using Clock = std::chrono::steady_clock;
-using Milliseconds = std::chrono::duration<double, std::milli>;
+using bench::median;
+using bench::must;
+using bench::time_since;
 
 constexpr size_t stream_size = 32 << 20;
 constexpr auto patience = 60s;
-
-template <class T>
-T checked(base::Result<T> result) {
-  if (!result) base::fatal("terminals_side_by_side: {}", result.error().text);
-  return *std::move(result);
-}
-
-double median(std::vector<double> values) {
-  if (values.empty()) return 0;
-  std::ranges::sort(values);
-  return values[values.size() / 2];
-}
-
-void write_file(const std::string& path, std::string_view text, mode_t mode = 0644) {
-  std::ofstream(path) << text;
-  chmod(path.c_str(), mode);
-}
 
 /// A running terminal. What else it needs ends after it.
 struct Running {
@@ -66,54 +48,30 @@ struct Running {
 /// The ways to a window in which `shell`, a path, runs.
 class Starter {
  public:
-  Starter(std::string name, std::string folder)
-      : name_(std::move(name)), folder_(std::move(folder)) {}
+  explicit Starter(std::string name) : name_(std::move(name)) {}
 
   /// False where the terminal isn't there.
-  bool exists() const { return access(program().c_str(), X_OK) == 0; }
+  bool exists() const { return name_ == "corvel" || access(program().c_str(), X_OK) == 0; }
   const std::string& name() const { return name_; }
 
   /// Whatever can be there before somebody opens a window.
   std::vector<platform::Child> prepare(const std::string& shell) const {
     std::vector<platform::Child> helpers;
-    if (name_ != "corvel") return helpers;
-    auto environment = environment_for(shell);
-    helpers.push_back(
-        checked(platform::start_child({.program = beside("brain"), .environment = environment})));
-    for (int tries = 0;; ++tries) {
-      auto prepared = checked(
-          platform::start_child({.program = beside("first_terminal"), .environment = environment}));
-      if (checked(prepared.wait()) == 0) return helpers;
-      if (tries == 100) base::fatal("the brain doesn't answer");
-      std::this_thread::sleep_for(20ms);
-    }
+    if (name_ == "corvel") helpers.push_back(bench::OwnHome::start_brain(shell));
+    return helpers;
   }
   platform::Child open(const std::string& shell) const {
-    platform::Command command{.program = program(), .environment = environment_for(shell)};
+    if (name_ == "corvel") return bench::OwnHome::start("ondrel-corvel");
+    platform::Command command{.program = program(), .environment = {{"SHELL", shell}}};
     if (name_ == "xterm") command.arguments = {"-e", shell};
     if (name_ == "kitty") command.arguments = {"--config", "NONE", shell};
-    return checked(platform::start_child(command));
+    return must(platform::start_child(command));
   }
 
  private:
-  std::string program() const {
-    return name_ == "corvel" ? beside("ondrel-corvel") : "/usr/bin/" + name_;
-  }
-  static std::string beside(std::string_view name) {
-    std::string own = checked(platform::program_path());
-    return own.substr(0, own.rfind('/') + 1).append(name);
-  }
-  std::map<std::string, std::string> environment_for(const std::string& shell) const {
-    return {{"HOME", folder_},
-            {"XDG_CONFIG_HOME", folder_ + "/config"},
-            {"ONDREL_CORVEL_CONFIG", folder_ + "/config/ondrel-corvel"},
-            {"XDG_RUNTIME_DIR", folder_},
-            {"ONDREL_MUX_INSTANCE", "bench"},
-            {"SHELL", shell}};
-  }
+  std::string program() const { return "/usr/bin/" + name_; }
 
   const std::string name_;
-  const std::string folder_;
 };
 
 /// A person at the screen.
@@ -133,7 +91,7 @@ double measure_start(const Starter& starter, const std::string& shell, User& use
     platform::Child terminal = starter.open(shell);
     if (!user.screen.wait_for(bench::ready_color, 20s))
       base::fatal("{} shows no prompt", starter.name());
-    times.push_back(Milliseconds(Clock::now() - begin).count());
+    times.push_back(time_since(begin));
     terminal.kill();
     (void)terminal.wait();
     while (user.screen.wait_for(bench::ready_color, 1ms)) {
@@ -155,7 +113,7 @@ double measure_keys(ScreenPoint corner, User& user) {
       if (Clock::now() - begin > 5s) base::fatal("a key was not answered");
     }
     shown = now;
-    times.push_back(Milliseconds(Clock::now() - begin).count());
+    times.push_back(time_since(begin));
   }
   return median(times);
 }
@@ -165,16 +123,16 @@ template <class Work>
 double speed_of(Work work) {
   auto begin = Clock::now();
   work();
-  return stream_size / 1e3 / Milliseconds(Clock::now() - begin).count();
+  return stream_size / 1e3 / time_since(begin);
 }
 
 /// A reader that throws the bytes away.
 double read_file(const std::string& path) {
   return speed_of([&] {
     auto terminal =
-        checked(platform::PseudoTerminal::start({.program = "/bin/cat", .arguments = {path}}, {}));
+        must(platform::PseudoTerminal::start({.program = "/bin/cat", .arguments = {path}}, {}));
     std::vector<char> buffer(64 << 10);
-    while (checked(terminal.read(buffer)) > 0) {
+    while (must(terminal.read(buffer)) > 0) {
     }
   });
 }
@@ -256,26 +214,22 @@ int main(int count, char** arguments) {
   if (names.size() == 2 && names[0] == "--inside") return bench::run_inside(names[1]);
   if (names.empty()) names = {"corvel", "xterm", "kitty"};
 
-  auto folder =
-      checked(platform::TemporaryFolder::create(platform::temporary_folder_path(), "tsbs"));
-  const std::string& path = folder.path();
+  const bench::OwnHome home("tsbs");
+  const std::string& path = home.path();
   using enum bench::TerminalStream;
   for (auto [name, kind] : {std::pair{"/p", Plain}, {"/c", Colour}, {"/u", Unicode}})
-    write_file(path + name, bench::make_terminal_stream(kind, stream_size));
-  write_file(path + "/rc", fmt::format("PS1='{}$ '\n", bench::color_block(bench::ready_color)));
-  write_file(path + "/prompt", fmt::format("#!/bin/sh\nexec bash --rcfile '{}/rc' -i\n", path),
-             0755);
-  write_file(
-      path + "/inside",
-      fmt::format("#!/bin/sh\nexec '{}' --inside '{}'\n", checked(platform::program_path()), path),
-      0755);
+    std::ofstream(path + name) << bench::make_terminal_stream(kind, stream_size);
+  std::ofstream(path + "/rc") << fmt::format("PS1='{}$ '\n",
+                                             bench::color_block(bench::ready_color));
+  home.write_script("prompt", fmt::format("exec bash --rcfile '{}/rc' -i", path));
+  home.write_inside();
 
   fmt::print("Output in MB/s, and as a part of what a reader gets that throws it away.\n");
   fmt::print("{:8}{:>12}{:>12}{:>14}{:>14}{:>14}{:>12}{:>11}\n", "", "start", "key", "plain",
              "colour", "unicode", "idle", "memory");
   User user;
   for (const std::string& name : names) {
-    Starter starter(name, path);
+    const Starter starter(name);
     if (starter.exists()) measure(starter, path, user);
   }
   return 0;

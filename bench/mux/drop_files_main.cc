@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/fatal.h"
+#include "bench/measuring.h"
 #include "bench/mux/stand.h"
 #include "corvel/file_drop/space_drop.h"
 #include "corvel/file_drop/testing/brain_pane.h"
@@ -49,8 +50,7 @@ double echo_time(const bench::Stand::Pane& pane, const std::function<bool()>& go
     pane.await_output(before + 1);
     times.push_back(Microseconds(Clock::now() - start).count());
   }
-  std::ranges::nth_element(times, times.begin() + static_cast<long>(times.size() / 2));
-  return times[times.size() / 2];
+  return bench::median(std::move(times));
 }
 
 }  // namespace

@@ -1,32 +1,17 @@
 // Whether brain or client grow while a pane writes and writes: mux_memory [MINUTES]
 #include <fmt/format.h>
-#include <unistd.h>
 
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
 #include <thread>
 
+#include "bench/measuring.h"
 #include "bench/mux/stand.h"
 #include "bench/terminal_streams.h"
 
-namespace {
-
-using Clock = std::chrono::steady_clock;
-
-/// Memory that a process has in use, in megabytes.
-double resident(pid_t process) {
-  std::ifstream file(fmt::format("/proc/{}/statm", process));
-  double all = 0;
-  double pages = 0;
-  file >> all >> pages;
-  return pages * static_cast<double>(sysconf(_SC_PAGESIZE)) / 1e6;
-}
-
-}  // namespace
-
 int main(int argc, char** argv) {
+  using Clock = std::chrono::steady_clock;
   int minutes = argc > 1 ? std::atoi(argv[1]) : 10;
   std::string everything;
   for (size_t kind = 0; kind < bench::terminal_stream_names.size(); ++kind) {
@@ -47,8 +32,8 @@ int main(int argc, char** argv) {
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
     }
     fmt::print("{:>7}{:>12.1f}{:>12.1f}{:>12.1f}\n", minute,
-               static_cast<double>(pane.output()) / 1e9, resident(stand.brain()),
-               resident(getpid()));
+               static_cast<double>(pane.output()) / 1e9, bench::resident_megabytes(stand.brain()),
+               bench::resident_megabytes());
     std::fflush(stdout);
   }
 }

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "base/fatal.h"
+#include "bench/measuring.h"
 #include "headless/mux/local_mux.h"
 #include "headless/session/create.h"
 #include "peers/brain/brain.h"
@@ -19,17 +20,10 @@
 namespace bench {
 namespace {
 
-/// Whatever fails here means that there is nothing to measure.
-template <class T>
-T need(std::string_view what, base::Result<T> result) {
-  if (!result) base::fatal("{}: {}", what, result.error().text);
-  return *std::move(result);
-}
-
 class Flood : public brain::Program {
  public:
   explicit Flood(std::shared_ptr<const std::string> stream)
-      : stream_(std::move(stream)), ready_(need("wake", platform::Wake::create())) {}
+      : stream_(std::move(stream)), ready_(must(platform::Wake::create())) {}
 
   const platform::Descriptor& terminal() const override { return ready_.descriptor(); }
   const platform::Descriptor& end() const override { return never_; }
@@ -74,7 +68,7 @@ brain::StartProgram start_floods(std::string stream) {
 // ---- Processes ----
 
 pid_t start_peer(const std::function<void(const std::function<void()>& ready)>& body) {
-  platform::Wake ready = need("wake", platform::Wake::create());
+  platform::Wake ready = must(platform::Wake::create());
   pid_t peer = fork();
   if (peer == 0) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);  // a measurement may be broken off
@@ -102,12 +96,12 @@ Stand::Stand(brain::StartProgram programs) {
   setenv("SHELL", "/bin/sh", 1);
   if (!programs) programs = brain::start_shells({"PS1=$ ", "PATH=/usr/bin:/bin"});
   brain_ = start_peer([&](const std::function<void()>& ready) {
-    auto brain = need("brain", brain::Brain::start(instance, std::move(programs)));
+    auto brain = must(brain::Brain::start(instance, std::move(programs)));
     ready();
     brain->run();
   });
 
-  auto socket = need("socket", headless::connect_local_mux(instance)).socket;
+  auto socket = must(headless::connect_local_mux(instance)).socket;
   host_ = connect(headless::socket_transport(std::move(socket)));
 }
 
@@ -143,8 +137,7 @@ Stand::Pane Stand::open_pane(const headless::PaneHost& host, const std::string& 
                                                       pane.wake);
   pane.mirror->start_publishing();
   pane.link =
-      need("pane", headless::open_pane(host, pane.mirror, id, {}, 1, headless::OpenSize::Claim))
-          .link;
+      must(headless::open_pane(host, pane.mirror, id, {}, 1, headless::OpenSize::Claim)).link;
   while (!pane.mirror->attached_stream()) std::this_thread::yield();
   return pane;
 }

@@ -2,13 +2,13 @@
 // so that both meet the same machine: owner_requests
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <functional>
 #include <vector>
 
 #include "base/fatal.h"
+#include "bench/measuring.h"
 #include "corvel/owner/ask_owner.h"
 #include "corvel/owner/owner_session.h"
 #include "corvel/provision/server_programs.h"
@@ -27,8 +27,7 @@ constexpr int rounds = 30;
 double measure(const std::function<void()>& once) {
   auto begin = std::chrono::steady_clock::now();
   once();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin)
-      .count();
+  return bench::time_since(begin);
 }
 
 void write(const std::string& path, std::string_view text) {
@@ -52,30 +51,23 @@ std::string command_by_hand(const std::string& folder, const headless::profile::
 }  // namespace
 
 int main() {
-  auto server = OwnedServer::start();
-  if (!server) base::fatal("{}", server.error().text);
+  auto server = bench::must(OwnedServer::start());
   auto folder =
       platform::TemporaryFolder::create(platform::temporary_folder_path(), "owner-bench-").value();
-  auto profile = add_management_profile(folder.path(), server->route(), {}).value();
+  auto profile = add_management_profile(folder.path(), server.route(), {}).value();
   OwnerSession session = open_owner_session(folder.path(), profile.route.id, {})->session;
   const owner::OwnerRequest look{.instance = profile.route.instance};
   std::string command = command_by_hand(folder.path(), profile.route, look);
 
   std::vector<double> ours, by_hand;
   for (int round = 0; round < rounds; ++round) {
-    ours.push_back(measure([&] {
-      auto reply = run_owner_request(session, folder.path(), look, {});
-      if (!reply) base::fatal("{}", reply.error().text);
-    }));
+    ours.push_back(
+        measure([&] { bench::must(run_owner_request(session, folder.path(), look, {})); }));
     by_hand.push_back(measure([&] {
       if (std::system(command.c_str()) != 0) base::fatal("ssh failed");
     }));
   }
-  auto median = [](std::vector<double>& times) {
-    std::ranges::sort(times);
-    return times[times.size() / 2];
-  };
-  double request = median(ours), command_time = median(by_hand);
+  const double request = bench::median(ours), command_time = bench::median(by_hand);
   fmt::print("request {:.0f} ms, ssh by hand {:.0f} ms: {:.2f} times as long\n", request,
              command_time, request / command_time);
 }

@@ -3,7 +3,6 @@
 //
 // Needs root, for the container that the server lives in.
 #include <fmt/format.h>
-#include <sys/resource.h>
 
 #include <chrono>
 #include <cstdlib>
@@ -11,6 +10,7 @@
 
 #include "base/decimal.h"
 #include "base/fatal.h"
+#include "bench/measuring.h"
 #include "corvel/provision/deliver.h"
 #include "corvel/provision/prepare_account.h"
 #include "corvel/provision/server_programs.h"
@@ -21,6 +21,7 @@
 #include "platform/os/temporary.h"
 
 using namespace corvel;
+using bench::must;
 
 namespace {
 
@@ -34,18 +35,6 @@ Milliseconds measure(const std::function<void()>& once) {
 
 void run_shell(const std::string& command) {
   if (std::system(command.c_str()) != 0) base::fatal("this failed: {}", command);
-}
-
-template <class T>
-T must(base::Result<T> result) {
-  if (!result) base::fatal("{}", result.error().text);
-  if constexpr (!std::is_void_v<T>) return *std::move(result);
-}
-
-size_t peak_megabytes() {
-  rusage usage{};
-  getrusage(RUSAGE_SELF, &usage);
-  return static_cast<size_t>(usage.ru_maxrss) >> 10;
 }
 
 /// The programs beside this one, each with so much more in it.
@@ -87,7 +76,7 @@ int main(int count, char** arguments) {
 
   // Both programs are sent, and the archive with both of them.
   const std::string padded = pad_programs(folder.path(), bin, megabytes / 4);
-  const size_t before = peak_megabytes();
+  const double before = bench::peak_megabytes();
   const auto large = release("0.6.1", padded);
   Milliseconds delivery{};
   const RunOnServer timed = [&](const RemoteCall& call) {
@@ -96,7 +85,7 @@ int main(int count, char** arguments) {
     return answer;
   };
   must(deliver_verified_pair(timed, target, DeliveryKind::Stage, large, {}, {}));
-  const size_t grown = peak_megabytes() - before;
+  const double grown = bench::peak_megabytes() - before;
 
   const std::string ssh = fmt::format(
       "ssh -q -F none -p {} -i {} -o StrictHostKeyChecking=no "
@@ -107,7 +96,7 @@ int main(int count, char** arguments) {
       measure([&] { run_shell(ssh + "'cat >bytes; sync bytes' <" + folder.path() + "/bytes"); });
   fmt::print("{} MB: delivered in {:.0f} ms, copied by hand in {:.0f} ms: {:.2f} times as long\n",
              megabytes, delivery.count(), copy.count(), delivery / copy);
-  fmt::print("memory: {} MB, of which the archive takes {} and both programs {}\n", grown,
+  fmt::print("memory: {:.0f} MB, of which the archive takes {} and both programs {}\n", grown,
              large.archive.size() >> 20, megabytes / 2);
 
   std::string request;

@@ -1,14 +1,12 @@
 #include "bench/viewer/desk.h"
 
-#include <malloc.h>
-
 #include <algorithm>
-#include <filesystem>
 #include <fstream>
 #include <thread>
 #include <utility>
 
 #include "base/fatal.h"
+#include "bench/measuring.h"
 #include "corvel/viewer/viewer.h"
 #include "headless/mux/local_mux.h"
 #include "highlight/highlight.h"
@@ -19,17 +17,12 @@ namespace bench {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-static double since(Clock::time_point start) {
-  return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
-}
-
 Desk::Desk() {
   corvel::register_access_guard(guard_, "bench");
-  auto socket = headless::connect_local_mux(Stand::instance);
-  if (!socket) base::fatal("{}", socket.error().text);
+  auto socket = must(headless::connect_local_mux(Stand::instance)).socket;
   auto connected = std::make_shared<corvel::ConnectedBrain>();
   connected->connection =
-      Stand::connect(line.over(headless::socket_transport(std::move(socket->socket)))).connection;
+      Stand::connect(line.over(headless::socket_transport(std::move(socket)))).connection;
   guard_->attach_connection(connected->connection, corvel::FileAccess::Allowed);
   brain = std::move(connected);
 }
@@ -47,7 +40,7 @@ auto Desk::timed(F work) {
   struct Watch {
     double& longest;
     Clock::time_point start = Clock::now();
-    ~Watch() { longest = std::max(longest, since(start)); }
+    ~Watch() { longest = std::max(longest, time_since(start)); }
   } watch{longest_pause_};
   return work();
 }
@@ -95,24 +88,10 @@ double Desk::await(std::initializer_list<std::string_view> texts) {
   while (true) {
     const std::string scene = seen();
     if (std::ranges::any_of(texts, [&](std::string_view text) { return scene.contains(text); }))
-      return since(start);
-    if (since(start) > 60'000) base::fatal("no '{}' in\n{}", *texts.begin(), scene);
+      return time_since(start);
+    if (time_since(start) > 60'000) base::fatal("no '{}' in\n{}", *texts.begin(), scene);
     std::this_thread::sleep_for(1ms);
   }
-}
-
-// ---- What is left behind ----
-
-size_t thread_count() {
-  std::filesystem::directory_iterator all("/proc/self/task");
-  return static_cast<size_t>(std::distance(begin(all), end(all)));
-}
-
-double resident_megabytes() {
-  malloc_trim(0);
-  size_t all = 0, resident = 0;
-  std::ifstream("/proc/self/statm") >> all >> resident;
-  return static_cast<double>(resident * 4096) / 1e6;
 }
 
 }  // namespace bench

@@ -57,7 +57,4 @@ class Desk {
   double longest_pause_ = 0;
 };
 
-size_t thread_count();
-double resident_megabytes();
-
 }  // namespace bench

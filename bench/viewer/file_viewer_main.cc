@@ -3,6 +3,7 @@
 // What somebody waits for who reads a file of 16 MiB: until its first row is there, until a word in
 // it is found, and for each frame. And what it leaves behind.
 #include <fmt/format.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <chrono>
@@ -11,6 +12,7 @@
 #include <thread>
 
 #include "base/fatal.h"
+#include "bench/measuring.h"
 #include "bench/viewer/desk.h"
 #include "corvel/reader/view/reader_surface.h"
 #include "corvel/viewer/viewer.h"
@@ -33,15 +35,20 @@ std::string repeated(std::string_view line) {
 }
 
 /// Milliseconds, the middle of some tries.
-double median(const std::function<void()>& work, int tries = 9) {
+double median_time(const std::function<void()>& work, int tries = 9) {
   std::vector<double> times;
   for (int i = 0; i < tries; ++i) {
     Clock::time_point start = Clock::now();
     work();
-    times.push_back(std::chrono::duration<double, std::milli>(Clock::now() - start).count());
+    times.push_back(bench::time_since(start));
   }
-  std::ranges::sort(times);
-  return times[times.size() / 2];
+  return bench::median(std::move(times));
+}
+
+/// Without what the program has freed already.
+double megabytes() {
+  malloc_trim(0);
+  return bench::resident_megabytes();
 }
 
 /// Shows a document, and draws whenever the pointer moves.
@@ -67,11 +74,9 @@ struct Page {
 /// `document` may change.
 std::unique_ptr<vantor::PaperView> show(std::shared_ptr<const Document>& document,
                                         Page** page = nullptr) {
-  auto paper = vantor::PaperView::create({}, [&](vantor::Window&, vantor::App& app) {
+  return bench::must(vantor::PaperView::create({}, [&](vantor::Window&, vantor::App& app) {
     return app.create_entity<Page>(std::ref(document), page);
-  });
-  if (!paper) base::fatal("{}", paper.error().text);
-  return *std::move(paper);
+  }));
 }
 
 std::shared_ptr<const Document> make_code(LoadedFile file) {
@@ -101,7 +106,7 @@ std::pair<double, double> frame_times(const std::string& text) {
   auto paper = show(document, &page);
   float x = 0;
   auto frames = [&] {
-    return median([&] { paper->input(vantor::PointerMove{.position = {x = 1 - x, 5}}); }, 301);
+    return median_time([&] { paper->input(vantor::PointerMove{.position = {x = 1 - x, 5}}); }, 301);
   };
   const double plain = frames();
   if (auto job = page->reader.start_search({"r"})) page->reader.finish_search(*job, job->run({}));
@@ -137,18 +142,18 @@ void measure_loading(bench::Desk& desk) {
   for (const Text& text : texts) {
     desk.write("file.cc", repeated(text.line));
     FileQuestions questions(desk.brain->connection);
-    const double read = median([&] {
+    const double read = median_time([&] {
       auto reply = questions.ask(
           "fs.read", json::Object{{"path", desk.path_of("file.cc")}, {"limit", file_size}});
       if (!reply) base::fatal("{}", reply.error());
     });
     std::shared_ptr<const Document> document = load(desk, "file.cc");
     auto paper = show(document);
-    const double shown = median([&] {
+    const double shown = median_time([&] {
       document = load(desk, "file.cc");
       paper->input(vantor::PointerMove{.position = {5, 5}});
     });
-    const double found = median([&] { document->find({text.word}, {}); });
+    const double found = median_time([&] { document->find({text.word}, {}); });
     fmt::print("{:<14} {:>6.0f} ms   {:>6.0f} ms = {:.1f} x   {:>6.0f} ms\n", text.name, read,
                shown, shown / read, found);
   }
@@ -197,11 +202,10 @@ void measure_waits(bench::Desk& desk) {
 void measure_memory(bench::Desk& desk) {
   desk.write("empty.cc", "");
   auto kept = load(desk, "empty.cc");
-  const double before = bench::resident_megabytes();
+  const double before = megabytes();
   kept = load(desk, "file.cc");
   await_colors(*kept);
-  fmt::print("an open source     {:.0f} MB more than an empty one\n",
-             bench::resident_megabytes() - before);
+  fmt::print("an open source     {:.0f} MB more than an empty one\n", megabytes() - before);
 }
 
 void open_and_close_windows(bench::Desk& desk) {
@@ -221,11 +225,11 @@ void open_and_close_windows(bench::Desk& desk) {
     for (int wait = 0; wait < 1000 && (wait < 100 || bench::thread_count() > running); ++wait)
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     if (i + 1 == first) {
-      memory = bench::resident_megabytes();
+      memory = megabytes();
       running = bench::thread_count();
     }
   }
-  fmt::print("50 windows more    {:+.1f} MB, {:+} threads\n", bench::resident_megabytes() - memory,
+  fmt::print("50 windows more    {:+.1f} MB, {:+} threads\n", megabytes() - memory,
              static_cast<int>(bench::thread_count()) - static_cast<int>(running));
 }
 

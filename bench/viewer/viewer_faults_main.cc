@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "base/fatal.h"
+#include "bench/measuring.h"
 #include "bench/viewer/desk.h"
 #include "platform/os/process_setup.h"
 
