@@ -83,10 +83,6 @@ std::optional<Fleet::Opening> Fleet::begin_opening(const headless::Route& route)
   return Opening{*place, opening_.get_token()};
 }
 
-void Fleet::cancel_opening() {
-  stop(opening_);
-}
-
 Fleet::Opened Fleet::finish_opening(const Opening& opening, bool succeeded, bool is_busy) {
   if (!opening_.stop_possible() || opening.cancel != opening_.get_token()) return Opened::Ignored;
   stop(opening_);

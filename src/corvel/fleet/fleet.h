@@ -71,7 +71,6 @@ class Fleet {
   };
   /// Takes the place of an earlier one. None where the list has no such machine any more.
   std::optional<Opening> begin_opening(const headless::Route& route);
-  void cancel_opening();
 
   enum class Opened {
     Ignored,   // it was called off; nothing has changed

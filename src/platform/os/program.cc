@@ -20,10 +20,6 @@ base::Result<std::string> program_path() {
   return path;
 }
 
-uint32_t process_id() {
-  return static_cast<uint32_t>(getpid());
-}
-
 std::string user_locale() {
   for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
     std::string locale = environment_variable(name).value_or("");

@@ -13,7 +13,6 @@ inline constexpr std::string_view system_programs = "/usr/bin";
 
 /// The running program's file. After an update that is the new one.
 base::Result<std::string> program_path();
-uint32_t process_id();
 /// The user's language and country, as in "de-AT".
 std::string user_locale();
 /// Whether standard input (0), output (1) or error (2) is a terminal.
