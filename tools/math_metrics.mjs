@@ -20,7 +20,7 @@ const fonts = [
   'Caligraphic-Regular', 'Fraktur-Regular', 'SansSerif-Regular', 'Typewriter-Regular',
   'Size1-Regular', 'Size2-Regular', 'Size3-Regular', 'Size4-Regular'];
 const metrics = table('fontMetricsData');
-console.log('// Written by tools/math_metrics.mjs from the tables of KaTeX (MIT license).');
+console.log('// Written by tools/math_metrics.mjs from the tables of KaTeX (see font_metrics.LICENSE).');
 console.log('\n// Character, depth, height, italic correction and skew, by font.');
 for (const font of fonts) {
   console.log(`constexpr CharMetrics ${font.toLowerCase().replace('-', '_')}[] = {`);

@@ -9,6 +9,7 @@
 #include "corvel/enroll/private_helper.h"
 #include "corvel/launch/run_client.h"
 #include "corvel/profile/config_dir.h"
+#include "headless/release/client_version.h"
 #include "platform/os/environment.h"
 #include "platform/os/process_setup.h"
 
@@ -32,7 +33,7 @@ int main(int count, char** arguments) {
   platform::set_up_process();
   std::string_view mode = count > 1 ? arguments[1] : "";
   if (mode == "--version") {
-    std::puts("ondrel-corvel 0.5.57");
+    std::printf("ondrel-corvel %s\n", headless::client_version);
     return 0;
   }
   bool is_helper = mode == "--private-local-corvel";

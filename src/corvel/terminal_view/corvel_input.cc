@@ -81,7 +81,6 @@ std::string Corvel::bytes_for(const PressedKey& key) const {
 bool Corvel::handle_shortcut(const vantor::KeyPress& press, Window& window, Context& cx) {
   struct Shortcut {
     bool (*matches)(const Keystroke&, const vantor::PlatformKey&);
-    /// Null for what is still to come: no program may get used to its keys.
     void (Corvel::*operation)(const vantor::KeyPress&, Window&, Context&);
   };
   static constexpr Shortcut shortcuts[] = {
@@ -97,7 +96,7 @@ bool Corvel::handle_shortcut(const vantor::KeyPress& press, Window& window, Cont
   };
   for (const Shortcut& shortcut : shortcuts) {
     if (!shortcut.matches(press.keystroke, vantor::last_platform_key())) continue;
-    if (shortcut.operation && !press.is_held) (this->*shortcut.operation)(press, window, cx);
+    if (!press.is_held) (this->*shortcut.operation)(press, window, cx);
     return true;
   }
   return paste_from_clipboard(press, cx);

@@ -1,6 +1,9 @@
+#include <fmt/format.h>
+
 #include <array>
 #include <chrono>
 
+#include "headless/release/client_version.h"
 #include "headless/release/source.h"
 #include "platform/os/wait.h"
 #include "platform/web/https_get.h"
@@ -14,7 +17,6 @@ using platform::Patience;
 
 namespace {
 
-constexpr std::string_view user_agent = "ondrel/0.5.57";
 constexpr auto head_limit = 30s;
 constexpr auto body_limit = 3600s;
 
@@ -75,7 +77,7 @@ class HttpsReleaseSource final : public ReleaseSource {
  private:
   Result<HttpsReply> get(std::string_view path, const Patience& patience) const {
     if (!server_) return base::fail(base::ErrorKind::NotFound, "there is no release host");
-    return platform::https_get(*server_, path, user_agent, patience);
+    return platform::https_get(*server_, path, fmt::format("ondrel/{}", client_version), patience);
   }
 
   std::optional<platform::HttpsServer> server_;
