@@ -29,6 +29,8 @@ struct Group {
 /// In units of which a quad has 18.
 struct Space {
   float units = 0;
+  /// Where it differs from that: in a line of text.
+  std::optional<float> in_text;
 };
 /// Without a line and in parentheses: a binomial coefficient.
 struct Fraction {

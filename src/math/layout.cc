@@ -42,7 +42,8 @@ class Layout {
   Box part(const BigSymbol& symbol, Style style);
   Box part(const Group& group, Style style) { return row(group.row, style); }
   Box part(const Space& space, Style style) {
-    return {.width = space.units * style.constants().quad / 18};
+    const float units = style.is_display() ? space.units : space.in_text.value_or(space.units);
+    return {.width = units * style.constants().quad / 18};
   }
   Box part(const Fraction& fraction, Style style);
   Box part(const Root& root, Style style);
@@ -321,7 +322,7 @@ Box Layout::part(const Root& root, Style style) {
   // It stands in the bend of the sign.
   const float x = std::max(0.0f, index.width - 5 * unit);
   Box whole{.width = x + box.width};
-  const float index_x = x + 5 * unit - index.width;
+  const float index_x = x + 10 * unit - index.width;
   whole.add(std::move(index), index_x, rise);
   whole.add(std::move(box), x);
   return whole;

@@ -55,6 +55,21 @@ TEST(Layout, PutsSpaceWhereOperatorsHaveTwoSides) {
   for (const Case& c : cases) EXPECT_NEAR(width(c.formula), c.width, 0.001f) << c.formula;
 }
 
+TEST(Layout, LeavesLessSpaceBeforeAModulusInText) {
+  Fonts fonts;
+  const Row row = parse_formula("a \\pmod{n}").value();
+  EXPECT_NEAR(lay_out(row, Level::Display, fonts).width - lay_out(row, Level::Text, fonts).width,
+              10.0f / 18, 0.001f);
+}
+
+TEST(Layout, PutsTheIndexOfARootIntoItsBend) {
+  Fonts fonts;
+  for (const char* formula : {"\\sqrt[3]{x}", "\\sqrt[n+1]{x}"}) {
+    const Box root = lay_out(parse_formula(formula).value(), Level::Text, fonts);
+    EXPECT_GE(root.pieces[0].x, 5.0f / 18) << formula << ": away from what stands before it";
+  }
+}
+
 TEST(Layout, PutsEverythingOnWholeRowsOfPixels) {
   Fonts fonts;
   constexpr float font_px = 13;

@@ -91,8 +91,8 @@ class Parser {
 Node group(Row row, Atom atom = Atom::Ord) {
   return {.atom = atom, .what = Group{std::move(row)}};
 }
-Node space(float units) {
-  return {.what = Space{units}};
+Node space(float units, std::optional<float> in_text = {}) {
+  return {.what = Space{units, in_text}};
 }
 
 Row words(std::string_view letters) {
@@ -206,12 +206,12 @@ const Parser::Operation Parser::operations[] = {
 
     // The rest of a division
     {"bmod", [](Parser&) { return group(words("mod"), Atom::Bin); }},
-    {"mod", [](Parser&) { return group({space(18), group(words("mod")), space(6)}); }},
+    {"mod", [](Parser&) { return group({space(18, 12), group(words("mod")), space(6)}); }},
     {"pmod",
      [](Parser& p) {
        Node open = p.symbol({U'(', Atom::Open});
        Node close = p.symbol({U')', Atom::Close});
-       return group({space(18), std::move(open), group(words("mod")), space(6),
+       return group({space(18, 8), std::move(open), group(words("mod")), space(6),
                      group(p.read_argument()), std::move(close)});
      }},
 
