@@ -12,10 +12,10 @@ static std::size_t count_characters(std::string_view utf8) {
 }
 
 /// One character, and the marks that stand on it.
-static bool is_marked_character(std::u32string_view text) {
-  return text.size() > 1 && std::ranges::all_of(text.substr(1), [](char32_t character) {
-           return brindle_terminal::char_width(character) <= 0;
-         });
+static bool is_one_character(std::u32string_view text) {
+  return std::ranges::all_of(text.substr(1), [](char32_t character) {
+    return brindle_terminal::char_width(character) <= 0;
+  });
 }
 
 void TerminalGlyphs::forget() {
@@ -53,6 +53,16 @@ std::span<const TerminalGlyphs::Glyph> TerminalGlyphs::find(std::u32string_view 
   return at(texts_[style].emplace(text, place).first->second);
 }
 
+/// What a character may have in ems, half a cell more than its own.
+float TerminalGlyphs::widest(char32_t character, vantor::FontId font,
+                             vantor::PlatformTextSystem& platform) const {
+  const auto em = static_cast<float>(platform.font_metrics(font).units_per_em);
+  const auto m = platform.glyph_for_char(font, U'M');
+  const auto cell = m ? platform.advance(font, *m) : vantor::Size{em, 0};
+  const int cells = std::max(brindle_terminal::char_width(character), 1);
+  return (static_cast<float>(cells) + 0.5f) * (cell ? cell->width : em) / em;
+}
+
 TerminalGlyphs::Place TerminalGlyphs::shape(std::u32string_view text, unsigned style,
                                             vantor::WindowTextSystem& text_system) {
   // Text that never comes again must not fill the memory.
@@ -62,8 +72,21 @@ TerminalGlyphs::Place TerminalGlyphs::shape(std::u32string_view text, unsigned s
   utf8_.clear();
   for (char32_t character : text) base::append_char(utf8_, character);
   const vantor::TextRun run{.len = utf8_.size(), .font = fonts_[style]};
-  const auto line = text_system.layout_line(utf8_, font_size_, {&run, 1});
+  auto line = text_system.layout_line(utf8_, font_size_, {&run, 1});
   const vantor::FontId own_font = text_system.resolve_font(run.font);
+  vantor::PlatformTextSystem& platform = *text_system.text_system->platform;
+
+  // Some terminal fonts have signs that are as wide as two of their letters.
+  const float most_ems = widest(text[0], own_font, platform);
+  const bool is_emoji = !line->runs.empty() && line->runs[0].glyphs[0].is_emoji;
+  const bool is_too_wide =
+      is_one_character(text) && !is_emoji && line->width > most_ems * font_size_;
+  if (auto font =
+          is_too_wide ? platform.narrower_font(own_font, text[0], most_ems) : std::nullopt) {
+    const vantor::FontRun other{utf8_.size(), *font};
+    line =
+        std::make_shared<vantor::LineLayout>(platform.layout_line(utf8_, font_size_, {&other, 1}));
+  }
 
   const std::size_t first = glyphs_.size();
   // Of the character at hand; the marks that stand on it belong to it.
@@ -87,7 +110,7 @@ TerminalGlyphs::Place TerminalGlyphs::shape(std::u32string_view text, unsigned s
       if (begins) {
         end_character(glyph.position.x);
         number = at;
-        is_foreign = shaped.font_id != own_font;
+        is_foreign = shaped.font_id != own_font || is_too_wide;
       }
       glyphs_.push_back({.font = shaped.font_id,
                          .id = glyph.id,
@@ -98,8 +121,7 @@ TerminalGlyphs::Place TerminalGlyphs::shape(std::u32string_view text, unsigned s
     }
   }
   end_character(line->width);
-  if (is_marked_character(text))
-    stack(std::span(glyphs_).subspan(first), *text_system.text_system->platform);
+  if (text.size() > 1 && is_one_character(text)) stack(std::span(glyphs_).subspan(first), platform);
   return {static_cast<uint32_t>(first), static_cast<uint32_t>(glyphs_.size() - first)};
 }
 

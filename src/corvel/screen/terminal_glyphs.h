@@ -26,7 +26,7 @@ class TerminalGlyphs {
     /// glyph's.
     uint16_t character = 0;
     bool is_emoji = false;
-    /// From another font, because the terminal's lacks the character: it may have any width.
+    /// It may have any width: it's from another font, or no font has it as narrow as its cells.
     bool is_foreign = false;
     /// From where the character begins on the base line, in logical pixels.
     vantor::Point offset;
@@ -58,6 +58,7 @@ class TerminalGlyphs {
   using Texts = std::unordered_map<std::u32string, Place, TextHash, std::equal_to<>>;
 
   void forget();
+  float widest(char32_t character, vantor::FontId font, vantor::PlatformTextSystem& platform) const;
   Place shape(std::u32string_view text, unsigned style, vantor::WindowTextSystem& text_system);
   void stack(std::span<Glyph> character, vantor::PlatformTextSystem& platform) const;
   std::span<const Glyph> at(Place place) const {

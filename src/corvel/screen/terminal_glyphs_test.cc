@@ -7,11 +7,16 @@
 namespace corvel {
 namespace {
 
-TEST(TerminalGlyphs, LayMarksOverTheirCharacter) {
-  vantor::WindowTextSystem text_system(std::make_shared<vantor::TextSystem>(
-      std::make_shared<vantor::FakeTextSystem>(), std::vector<vantor::Font>()));
+struct TerminalGlyphsTest : testing::Test {
+  TerminalGlyphsTest() { glyphs.use_font({}, 14); }
+
+  std::shared_ptr<vantor::FakeTextSystem> fonts = std::make_shared<vantor::FakeTextSystem>();
+  vantor::WindowTextSystem text_system{
+      std::make_shared<vantor::TextSystem>(fonts, std::vector<vantor::Font>())};
   TerminalGlyphs glyphs;
-  glyphs.use_font({}, 14);
+};
+
+TEST_F(TerminalGlyphsTest, LayMarksOverTheirCharacter) {
   struct Case {
     std::u32string_view text;
     float width;
@@ -25,6 +30,19 @@ TEST(TerminalGlyphs, LayMarksOverTheirCharacter) {
       EXPECT_EQ(glyph.width, c.width);
     }
   }
+}
+
+TEST_F(TerminalGlyphsTest, TakeAnotherFontWhereTheirOwnIsTooWideForTheCell) {
+  const TerminalGlyphs::Glyph own = glyphs.find(U'\uFFFD', PlainText, text_system)[0];
+  EXPECT_EQ(own.width, 14);
+  EXPECT_TRUE(own.is_foreign) << "no font has it narrower: it's made smaller";
+
+  fonts->narrow_font = fonts->font_id({.family = "Narrow"}).value();
+  const TerminalGlyphs::Glyph other = glyphs.find(U'\uFFFD', BoldText, text_system)[0];
+  EXPECT_EQ(other.font, *fonts->narrow_font);
+  EXPECT_EQ(other.width, 7);
+  EXPECT_NE(glyphs.find(U'\u3042', BoldText, text_system)[0].font, *fonts->narrow_font)
+      << "it has two cells";
 }
 
 }  // namespace

@@ -151,6 +151,11 @@ float FontFace::advance(uint32_t glyph) const {
   return static_cast<float>(hb_font_get_glyph_h_advance(shaping_.get(), glyph));
 }
 
+bool FontFace::is_narrow(char32_t character, float most_ems) const {
+  const uint32_t glyph = glyph_for_char(character);
+  return glyph != 0 && advance(glyph) <= most_ems * static_cast<float>(metrics_.units_per_em);
+}
+
 InkBox FontFace::ink_box(uint32_t glyph) const {
   hb_glyph_extents_t extents{};
   hb_font_get_glyph_extents(shaping_.get(), glyph, &extents);

@@ -80,6 +80,8 @@ class FontFace {
   uint32_t glyph_for_char(char32_t character) const;
   float advance(uint32_t glyph) const;
   InkBox ink_box(uint32_t glyph) const;
+  /// Whether the font has the character, and no wider than so many ems.
+  bool is_narrow(char32_t character, float most_ems) const;
 
   /// The printable characters of ASCII are all there, and all as wide.
   bool is_fixed_pitch() const { return is_fixed_pitch_; }

@@ -77,6 +77,17 @@ TEST(SystemFonts, HaveAFaceForCharactersThatAFontLacks) {
   EXPECT_EQ(system.find_for_char(0xE5555, {}, true, false), nullptr);
 }
 
+TEST(SystemFonts, HaveOtherFacesForCharactersThatAreTooWideInAFont) {
+  SystemFonts system;
+  constexpr float most_ems = 0.9f;
+  FontFace* arrow = system.find_narrow(U'⇒', {}, most_ems);
+  ASSERT_TRUE(arrow);
+  EXPECT_NE(arrow->glyph_for_char(U'⇒'), 0u);
+  EXPECT_LE(arrow->advance(arrow->glyph_for_char(U'⇒')),
+            most_ems * static_cast<float>(arrow->metrics().units_per_em));
+  EXPECT_EQ(system.find_narrow(U'漢', {}, 0.1f), nullptr);
+}
+
 /// The system's fonts as if only these were installed, or these and the machine's own.
 struct InstalledFonts {
   testing::TempFolder folder;

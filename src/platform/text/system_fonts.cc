@@ -134,6 +134,20 @@ struct SystemFonts::List {
     });
     return fallbacks[fixed_pitch];
   }
+
+  /// The first face that may have the character and for which `shows` is true.
+  template <class F>
+  FontFace* first(char32_t character, FaceStyle style, bool fixed_pitch, bool color, F shows) {
+    for (const Fallback& fallback : fallbacks_for(fixed_pitch)) {
+      if (fallback.is_color != color || !FcCharSetHasChar(fallback.characters, character)) continue;
+      // The family may have a face in that very style.
+      FontFace* face = catalog.find(fallback.family, style);
+      if (shows(face)) return face;
+      face = catalog.open(*fallback.entry, style);
+      if (shows(face)) return face;
+    }
+    return nullptr;
+  }
 };
 
 SystemFonts::SystemFonts() {
@@ -200,20 +214,15 @@ FontFace* SystemFonts::find_for_char(char32_t character, FaceStyle style, bool f
     if (glyph == 0 || !face->is_color()) return glyph != 0;
     return face->has_color(glyph) || (!emoji && face->ink_box(glyph).width > 0);
   };
-  auto look = [&](bool color) -> FontFace* {
-    for (const List::Fallback& fallback : list.fallbacks_for(fixed_pitch)) {
-      if (fallback.is_color != color || !FcCharSetHasChar(fallback.characters, character)) continue;
-      // The family may have a face in that very style.
-      FontFace* face = list.catalog.find(fallback.family, style);
-      if (shows(face)) return face;
-      face = list.catalog.open(*fallback.entry, style);
-      if (shows(face)) return face;
-    }
-    return nullptr;
-  };
-  FontFace* face = look(emoji);
-  if (!face) face = look(!emoji);
+  FontFace* face = list.first(character, style, fixed_pitch, emoji, shows);
+  if (!face) face = list.first(character, style, fixed_pitch, !emoji, shows);
   return known->second = face;
+}
+
+FontFace* SystemFonts::find_narrow(char32_t character, FaceStyle style, float most_ems) {
+  return loaded().first(character, style, true, false, [&](const FontFace* face) {
+    return face && face->is_narrow(character, most_ems);
+  });
 }
 
 }  // namespace platform::text

@@ -32,6 +32,10 @@ class SystemFonts {
   /// emoji get one with colours.
   FontFace* find_for_char(char32_t character, FaceStyle style, bool fixed_pitch, bool emoji);
 
+  /// The first face for text in a fixed-pitch font in which the character is no wider than so many
+  /// ems.
+  FontFace* find_narrow(char32_t character, FaceStyle style, float most_ems);
+
   /// Reads the list again if fonts came or went; answers whether they did. Faces that were
   /// given out stay.
   bool refresh();

@@ -37,6 +37,8 @@ class PlatformTextSystem {
   virtual base::Result<Bounds> typographic_bounds(FontId font, GlyphId glyph) = 0;
   virtual base::Result<Size> advance(FontId font, GlyphId glyph) = 0;
   virtual std::optional<GlyphId> glyph_for_char(FontId font, char32_t character) = 0;
+  /// Another font, for a character that is too wide in this one: there it has so many ems at most.
+  virtual std::optional<FontId> narrower_font(FontId font, char32_t character, float most_ems) = 0;
   /// Device pixels, from the glyph's place on the base line.
   virtual base::Result<DeviceBounds> glyph_raster_bounds(const RenderGlyphParams& glyph) = 0;
   virtual base::Result<GlyphPicture> rasterize_glyph(const RenderGlyphParams& glyph,

@@ -35,6 +35,7 @@ struct Platform final : PlatformTextSystem {
   base::Result<Size> advance(FontId font, GlyphId glyph) override {
     return fake.advance(font, glyph);
   }
+  std::optional<FontId> narrower_font(FontId, char32_t, float) override { return {}; }
   std::optional<GlyphId> glyph_for_char(FontId font, char32_t character) override {
     return fake.glyph_for_char(font, character);
   }

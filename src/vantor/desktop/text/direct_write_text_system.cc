@@ -208,6 +208,19 @@ std::optional<GlyphId> DirectWriteTextSystem::glyph_for_char(FontId id, char32_t
   return GlyphId{font(id).face->glyph_for_char(character)};
 }
 
+std::optional<FontId> DirectWriteTextSystem::narrower_font(FontId id, char32_t character,
+                                                           float most_ems) {
+  std::lock_guard lock(lock_);
+  const text::FaceStyle style = font(id).style;
+  if (FontFace* face = system_.find_narrow(character, style, most_ems))
+    return id_of_fallback(*face);
+  for (const std::string& family : added_.families()) {
+    FontFace* face = added_.find(family, style);
+    if (face && face->is_narrow(character, most_ems)) return id_of_fallback(*face);
+  }
+  return std::nullopt;
+}
+
 // ---- Lines ----
 
 LineLayout DirectWriteTextSystem::layout_line(std::string_view text, float font_size,

@@ -36,6 +36,7 @@ class DirectWriteTextSystem final : public PlatformTextSystem {
   base::Result<Bounds> typographic_bounds(FontId font, GlyphId glyph) override;
   base::Result<Size> advance(FontId font, GlyphId glyph) override;
   std::optional<GlyphId> glyph_for_char(FontId font, char32_t character) override;
+  std::optional<FontId> narrower_font(FontId font, char32_t character, float most_ems) override;
   base::Result<DeviceBounds> glyph_raster_bounds(const RenderGlyphParams& glyph) override;
   base::Result<GlyphPicture> rasterize_glyph(const RenderGlyphParams& glyph,
                                              const DeviceBounds& raster_bounds) override;

@@ -95,7 +95,8 @@ LineLayout FakeTextSystem::layout_line(std::string_view text, float font_size,
     while (index < run_end && index < text.size()) {
       base::DecodedChar character = base::decode_char(text.substr(index));
       shaped.glyphs.push_back({{character.code}, {line.width, 0}, index, is_emoji(character.code)});
-      line.width += advance_of(character.code) * font_size;
+      const bool is_narrow = run.font_id == narrow_font;
+      line.width += (is_narrow ? 0.5f : advance_of(character.code)) * font_size;
       index += character.length;
     }
   }

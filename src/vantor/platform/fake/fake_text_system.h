@@ -12,6 +12,8 @@ class FakeTextSystem final : public PlatformTextSystem {
  public:
   /// Families that `font_id` doesn't find.
   std::vector<std::string> missing_families;
+  /// The one font in which no character is wide. None for no such font.
+  std::optional<FontId> narrow_font;
   /// How often a line was shaped.
   int layouts = 0;
 
@@ -22,6 +24,7 @@ class FakeTextSystem final : public PlatformTextSystem {
   base::Result<Bounds> typographic_bounds(FontId font, GlyphId glyph) override;
   base::Result<Size> advance(FontId font, GlyphId glyph) override;
   std::optional<GlyphId> glyph_for_char(FontId font, char32_t character) override;
+  std::optional<FontId> narrower_font(FontId, char32_t, float) override { return narrow_font; }
   base::Result<DeviceBounds> glyph_raster_bounds(const RenderGlyphParams& glyph) override;
   base::Result<GlyphPicture> rasterize_glyph(const RenderGlyphParams& glyph,
                                              const DeviceBounds& raster_bounds) override;
