@@ -1,13 +1,20 @@
 #include "platform/desktop/settings.h"
 
+#include <string_view>
+
 #include "base/ascii.h"
 #include "platform/desktop/display_settings.h"
 
 namespace platform {
 namespace {
 
+bool theme_is_called(std::string_view what) {
+  return base::to_ascii_lower(display_settings().theme).contains(what);
+}
+
+/// "HighContrast" is black on white, and "HighContrastInverse" the other way round.
 bool theme_is_dark() {
-  return base::to_ascii_lower(display_settings().theme).contains("dark");
+  return theme_is_called("dark") || theme_is_called("highcontrastinverse");
 }
 
 }  // namespace
@@ -28,7 +35,7 @@ base::Result<bool> UISettings::transparency_effects() {
 }
 
 base::Result<bool> UISettings::high_contrast() {
-  return false;
+  return theme_is_called("highcontrast");
 }
 
 int GetSystemMetrics(int index) {
@@ -75,12 +82,17 @@ std::string desktop_font_family() {
 }
 
 DWORD GetSysColor(int index) {
+  constexpr DWORD white = 0xFFFFFF;
+  constexpr DWORD black = 0;
+  constexpr DWORD cyan = 0xFFEB1A;
+  constexpr DWORD violet = 0x6E0037;
+  const bool is_dark = theme_is_dark();
   switch (index) {
-    case COLOR_WINDOWTEXT:
-    case COLOR_HIGHLIGHTTEXT: return 0xFFFFFF;
-    case COLOR_HIGHLIGHT: return 0xFFEB1A;  // cyan: 1AEBFF in 0xRRGGBB
+    case COLOR_WINDOWTEXT: return is_dark ? white : black;
+    case COLOR_HIGHLIGHT: return is_dark ? cyan : violet;
+    case COLOR_HIGHLIGHTTEXT: return is_dark ? black : white;
   }
-  return 0;
+  return is_dark ? black : white;
 }
 
 std::uintptr_t SHAppBarMessage(DWORD, APPBARDATA*) {

@@ -47,9 +47,6 @@ BOOL SystemParametersInfoW(UINT what, UINT size, void* value, UINT save);
 std::string desktop_font_family();
 
 inline constexpr int COLOR_WINDOW = 5;
-/// The font of the desktop's own texts ("Cantarell"); empty where it names none.
-std::string desktop_font_family();
-
 inline constexpr int COLOR_WINDOWTEXT = 8;
 inline constexpr int COLOR_HIGHLIGHT = 13;
 inline constexpr int COLOR_HIGHLIGHTTEXT = 14;

@@ -94,8 +94,9 @@ Div& star(const FrameRef& frame, const PaneKey& pane, const RowLook& look) {
                   .text_color(is_favorite || has_focus ? look.text : look.muted)
                   .on_click(presses(frame, palette.favorite_toggle_action(pane)))
                   .child(either(is_favorite, "★", "☆"));
-  if (look.is_enabled)
-    star.cursor(vantor::CursorStyle::PointingHand).hover(style().bg(frame->material.wash_fill()));
+  if (look.is_enabled) star.cursor(vantor::CursorStyle::PointingHand);
+  if (look.is_enabled && !frame->material.solid)
+    star.hover(style().bg(frame->material.wash_fill()));
   return star;
 }
 
@@ -116,8 +117,9 @@ Div& names_button(const FrameRef& frame, const PaneKey& pane, const RowLook& loo
                     .nowrap()
                     .on_click(presses(frame, {PaletteAction::ToggleNames{pane}}))
                     .child(either(are_open, "Скрыть · F2", "Имена · F2"));
-  if (look.is_enabled)
-    button.cursor(vantor::CursorStyle::PointingHand).hover(style().bg(frame->material.wash_fill()));
+  if (look.is_enabled) button.cursor(vantor::CursorStyle::PointingHand);
+  if (look.is_enabled && !frame->material.solid)
+    button.hover(style().bg(frame->material.wash_fill()));
   return button;
 }
 

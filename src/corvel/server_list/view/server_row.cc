@@ -18,14 +18,10 @@ using vantor::Hsla;
 using vantor::SharedText;
 
 Div& server_glyph(const SheetContext& sheet, const Hsla& color, float scale) {
-  Div& tile = div()
-                  .size(44 * scale)
-                  .flex_none()
-                  .column()
-                  .center()
-                  .gap(3 * scale)
-                  .rounded(12 * scale)
-                  .bg(sheet.material.wash_fill());
+  Div& tile =
+      div().size(44 * scale).flex_none().column().center().gap(3 * scale).rounded(12 * scale);
+  // In high contrast it would hide the glyph on a selected row.
+  if (!sheet.material.solid) tile.bg(sheet.material.wash_fill());
   for (int unit = 0; unit < 2; ++unit) {
     tile.child(div()
                    .w(22 * scale)
