@@ -153,7 +153,7 @@ class GlassPainter {
 
   /// Calls `f(start, end)` for what lies between the edges of the regions.
   template <class F>
-  void for_each_piece(int32_t start, int32_t end, int32_t Box::* near, int32_t Box::* far, F f) {
+  void for_each_piece(int32_t start, int32_t end, int32_t Box::*near, int32_t Box::*far, F f) {
     std::array<int32_t, 5> ends;
     size_t count = 0;
     for (size_t i = 0; i < region_count_; ++i) {
@@ -248,11 +248,14 @@ void paint_bands(const Bounds& bounds, const Bounds& inner, const SheetInsets& i
                  const Material& material, const Glow* glow, vantor::Window& window) {
   const bool has_bar_above = total_less(insets.side, insets.top);
   const bool has_bar_below = total_less(insets.side, insets.bottom);
+  // Of windows side by side one sees at once which has the keys.
+  const bool is_dimmed = !window.is_active() && !material.solid;
   auto paint = [&](vantor::Point near, vantor::Point far, float alpha_on_glass) {
     Bounds band = Bounds::from_corners(near, far);
     if (band.is_empty()) return;
     Hsla color = material.surface();
     if (material.glass) color.alpha = alpha_on_glass;
+    if (is_dimmed) color.lightness *= material.dark ? 0.55f : 0.92f;
     window.insert_quad(vantor::fill(band, color));
   };
   const float side = side_alpha(material);

@@ -157,6 +157,14 @@ TEST_F(ShelfTest, LeavesTheTitleBarToTheSystemWhereItHasOne) {
   EXPECT_FALSE(sees("Title"));
 }
 
+TEST_F(ShelfTest, TheEdgeFadesWhereTheKeysGoToAnotherWindow) {
+  const std::string edge_line = "quad 0,0 600x1 #465761";
+  EXPECT_TRUE(sees(edge_line + "\n"));
+  shown.system->is_active = false;
+  shown.system->callbacks->on_active_status_change(false);
+  EXPECT_FALSE(sees(edge_line));
+}
+
 TEST_F(ShelfTest, TheCornerClosesTheWindow) {
   const Point badge{572, 26};
   const std::string red = "#c42b36";

@@ -15,6 +15,7 @@ using vantor::CaptionGlyph;
 using vantor::CaptionHit;
 using vantor::div;
 using vantor::Div;
+using vantor::Hsla;
 using vantor::SharedText;
 using vantor::Window;
 using Phase = vantor::OnDemandCaption::Phase;
@@ -53,15 +54,21 @@ void paint_top_sheen(const Material& material, const Bounds& bounds, Window& win
   window.insert_quad(vantor::fill({start, {length, 1 / scale}}, material.sheen()));
 }
 
+/// Lines that fade where the keys go to another window.
+Hsla line_color(const Material& material, const Window& window) {
+  return window.is_active() ? material.muted_text() : material.divider_strong();
+}
+
 /// Four thin lines: a box as large as the window would cost the graphics device all its pixels.
 void paint_window_outline(const Material& material, const Bounds& bounds, Window& window) {
+  const Hsla color = line_color(material, window);
   const float pixel = 1 / window.scale_factor();
   const auto [width, height] = bounds.size;
   for (const Bounds& line : {Bounds{bounds.origin, {width, pixel}},
                              Bounds{{bounds.left(), bounds.bottom() - pixel}, {width, pixel}},
                              Bounds{bounds.origin, {pixel, height}},
                              Bounds{{bounds.right() - pixel, bounds.top()}, {pixel, height}}})
-    window.insert_quad(vantor::fill(line, material.muted_text()));
+    window.insert_quad(vantor::fill(line, color));
 }
 
 /// The bar in the middle of the upper edge, by which the window is moved.
@@ -77,7 +84,7 @@ void paint_indicator(const Material& material, const Bounds& window_bounds, Wind
                                   bounds.bottom() - snap(2, scale) - thickness},
                                  {width, thickness}},
                       .corner_radii = vantor::Corners::all(thickness / 2),
-                      .background = material.muted_text()});
+                      .background = line_color(material, window)});
 }
 
 // ---- The title panel ----
