@@ -15,6 +15,10 @@ struct CornerZone {
   vantor::Bounds box;
   float right = 0;
 
+  static constexpr CornerZone of_window(float width) {
+    return {.box = {{width - 44, 12}, {32, 28}}, .right = width};
+  }
+
   constexpr vantor::Bounds bounds() const {
     return vantor::Bounds::from_corners({box.left() - margin, 0}, {right, box.bottom() + margin});
   }

@@ -29,8 +29,7 @@ constexpr std::chrono::milliseconds arming_delay{100};
 enum class Look : uint8_t { Hidden, Near, Hovered, Pressed };
 
 CornerZone zone_of(const Window& window) {
-  const float width = window.viewport_size().width;
-  return {.box = {{width - 44, 12}, {32, 28}}, .right = width};
+  return CornerZone::of_window(window.viewport_size().width);
 }
 
 void paint_badge(const Bounds& bounds, Look look, const Material& material, Window& window) {

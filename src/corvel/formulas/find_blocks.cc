@@ -70,7 +70,7 @@ std::optional<MathBlock> find_cursor_block(FormulaCache& cache, const MathSnapsh
       if (rows[row].opaque || rows[row].text.find_first_of("`~") != std::string::npos)
         return std::nullopt;
     }
-    auto block = layout_math_run(cache, snapshot, *first, last + 1, snapshot.width_px, formulas);
+    auto block = layout_math_run(cache, snapshot, {*first, last + 1}, Room::Below, formulas);
     if (!block || block->items.size() != 1 || !block->items[0].formula ||
         block->items[0].range != ByteRange{0, block->text.size()})
       return std::nullopt;
@@ -107,9 +107,8 @@ FoundMath find_math_blocks(FormulaCache& cache, const MathSnapshot& snapshot) {
     }
     size_t first = end - 1;
     while (first > 0 && !is_excluded_row(snapshot, first - 1)) --first;
-    // Only the lowest block has buttons.
-    const uint32_t width = found.blocks.empty() ? snapshot.width_px : snapshot.full_width_px;
-    if (auto block = layout_math_run(cache, snapshot, first, end, width, found.formulas))
+    const Room room = found.blocks.empty() ? Room::Scrolled : Room::OwnRows;
+    if (auto block = layout_math_run(cache, snapshot, {first, end}, room, found.formulas))
       found.blocks.push_back(*std::move(block));
     end = first;
   }
@@ -140,11 +139,15 @@ size_t scan_end_row(const MathSnapshot& snapshot) {
   return end;
 }
 
+bool is_prompt(const MathRow& row) {
+  return row.fence.is_open() ? is_prompt_in_code(row.text) : is_prompt_line(row.text);
+}
+
 bool is_excluded_row(const MathSnapshot& snapshot, size_t index) {
   const MathRow& row = snapshot.rows.at(index);
   if (row.opaque || static_cast<int>(index) == snapshot.cursor_row || base::has_control(row.text))
     return true;
-  if (row.fence.is_open() ? is_prompt_in_code(row.text) : is_prompt_line(row.text)) return true;
+  if (is_prompt(row)) return true;
   if (!is_full_screen(snapshot)) return false;
   std::string_view text = base::trim(row.text);
   return begins_with_one_of(text, {"❮", "❯", "─", "│", "┃", "┊", "┌", "└", "╭", "╰", "▌", "▶"}) ||

@@ -20,6 +20,8 @@ bool may_have_math(const MathSnapshot& snapshot);
 
 /// The first row below those that are looked through: where something is typed.
 size_t scan_end_row(const MathSnapshot& snapshot);
+/// Somebody types a command there, or did.
+bool is_prompt(const MathRow& row);
 /// Whether the row is no text of a program: no formula reaches across it.
 bool is_excluded_row(const MathSnapshot& snapshot, size_t row);
 /// Whether the rows, of which there is at least one, can still belong to a block.

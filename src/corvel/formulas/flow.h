@@ -5,7 +5,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "corvel/formulas/formula_cache.h"
@@ -17,6 +16,7 @@ namespace corvel {
 struct ByteRange {
   size_t start = 0;
   size_t end = 0;
+  bool is_empty() const { return start >= end; }
   friend bool operator==(const ByteRange&, const ByteRange&) = default;
 };
 
@@ -27,10 +27,9 @@ struct FlowItem {
   /// In the snapshot: the one that it begins in.
   size_t row = 0;
   ByteRange range;
-  /// Null for text.
+  /// Null for text, which has its cells instead.
   std::shared_ptr<const Formula> formula;
-  /// Text that can be drawn cell by cell.
-  bool is_plain_cells = false;
+  headless::ScreenRow cells;
   int x = 0;
   int y = 0;
   int width = 0;
@@ -60,17 +59,30 @@ struct MathBlock {
 /// The formulas of a screen, whether they have pictures yet or not.
 using Formulas = std::vector<std::shared_ptr<const Formula>>;
 
-/// The rows from `first` to `end` as far as they belong to formulas, for a block of that width.
-/// None where no formula has a picture. Adds all formulas to `formulas`.
+/// How high a block may become.
+enum class Room : uint8_t {
+  /// As high as its rows. The tallest formulas stay text until it is.
+  OwnRows,
+  /// Likewise where it begins in the view. Otherwise one can scroll to its beginning.
+  Scrolled,
+  /// There are blank rows below it.
+  Below,
+};
+
+/// Rows of a snapshot, without `end`.
+struct RowRange {
+  size_t first = 0;
+  size_t end = 0;
+};
+
+/// The rows as far as they belong to formulas. None where no formula has a picture, or room. Adds
+/// all formulas to `formulas`.
 std::optional<MathBlock> layout_math_run(FormulaCache& cache, const MathSnapshot& snapshot,
-                                         size_t first, size_t end, uint32_t width,
-                                         Formulas& formulas);
+                                         RowRange rows, Room room, Formulas& formulas);
 
-/// What of the block's text lies `dx` pixels right of the item's left edge: a character, or the
-/// whole formula.
-std::optional<ByteRange> source_range_at(const FlowItem& item, int dx);
-
-/// Every character has a cell of its own, so that the text can be drawn cell by cell.
-bool is_plain_cell_text(std::string_view text);
+/// The place between two characters that is nearest to `dx` pixels from the item's left edge, in
+/// bytes of its text, and how many pixels that place is from there.
+size_t byte_at(const FlowItem& text, int dx);
+int x_of(const FlowItem& item, size_t byte);
 
 }  // namespace corvel

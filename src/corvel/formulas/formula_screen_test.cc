@@ -18,15 +18,14 @@ std::string seen_after(std::string_view output, int rows = 8) {
 // ---- Where formulas are shown ----
 
 TEST(FormulaScreen, SetsFormulasIntoTheTextAround) {
-  // The last 34 pixels are left to the buttons.
   EXPECT_EQ(seen_after("say \\(xy\\) is\n$$z$$\n\n$ "),
             "0,0 say \n"
             "40,1 [xy]\n"
             "60,0  is\n"
-            "178,20 [z]\n");
+            "195,20 [z]\n");
   EXPECT_EQ(seen_after("sum\n$$\n\\frac{a}{b}\n$$\nend\n$ "),
             "0,0 sum\n"
-            "118,30 [\n\\frac{a}{b}\n]\n"
+            "135,30 [\n\\frac{a}{b}\n]\n"
             "0,80 end\n")
       << "in the middle of its rows";
   EXPECT_EQ(seen_after("a $$z$$ b\n\nc\n$ "), "") << "nothing is squeezed out";
@@ -40,10 +39,28 @@ TEST(FormulaScreen, WrapsLinesAtWords) {
             "0,20 eight nine\n");
 }
 
+TEST(FormulaScreen, HidesNothingThatWasPrintedBefore) {
+  // Programs that wrap their text themselves fill their rows.
+  std::string rows = "WARNING\n";
+  for (int row = 0; row < 4; ++row) rows += "word word word word word word word word\n";
+  const std::string text = seen_after(rows + "here \\(n\\).\n$ ");
+  EXPECT_TRUE(text.starts_with("0,0 WARNING\n0,20 word")) << text;
+  EXPECT_TRUE(text.ends_with("50,101 [n]\n60,100 .\n")) << text;
+}
+
+TEST(FormulaScreen, LeavesTheTallestFormulasTextWhereRowsAreFew) {
+  EXPECT_EQ(seen_after("one\n\\(\\frac{a}{b}\\) and \\(x\\)\n$ "),
+            "0,0 one\n"
+            "0,20 \\(\\frac{a}{b}\\) and \n"
+            "200,21 [x]\n");
+  EXPECT_EQ(seen_after("1. $$y$$\n2. \\(x\\)\n$ "), "0,0 1. $$y$$\n0,20 2. \n30,21 [x]\n")
+      << "it would need a line of its own";
+}
+
 TEST(FormulaScreen, LeavesTextThatIsNoFormulaOrDoesNotFit) {
   EXPECT_EQ(seen_after("$$\\foo{x}$$\n$ "), "");
   EXPECT_EQ(seen_after("$$\\frac{a}{b}$$\n$ "), "") << "never half a formula";
-  EXPECT_EQ(seen_after("$$x$$\n"), "178,0 [x]\n") << "no prompt is needed";
+  EXPECT_EQ(seen_after("$$x$$\n"), "195,0 [x]\n") << "no prompt is needed";
   EXPECT_EQ(seen_after("$$x$$"), "") << "being typed";
 }
 
@@ -73,6 +90,25 @@ TEST(FormulaScreen, KnowsCodeBlocksByTheirBeginning) {
       << "a prompt ends it";
 }
 
+TEST(FormulaScreen, LeavesCommandsThatAreLongerThanARow) {
+  const std::string command = "printf '%s and a few more words' 'a \\(b*\\) c'\n";
+  EXPECT_EQ(seen_after("me@host:~$ " + command + "$ "), "");
+  EXPECT_EQ(seen_after("\x1b]133;A\x07: \x1b]133;B\x07" + command + "$ "), "")
+      << "the shell marks it";
+  EXPECT_EQ(seen_after("me@host:~$ " + command + "\\(x\\)\n$ ", 3), "0,21 [x]\n")
+      << "it begins above the view";
+}
+
+TEST(FormulaScreen, GivesFormulasTheColourOfTheirSource) {
+  FormulaDesk desk(40, 8);
+  desk.print("\x1b[31m\\(x\\)\x1b[m and \\(y\\)\n$ ");
+  const std::vector<FlowItem>& items = desk.frame.panel->block->items;
+  EXPECT_EQ(items.front().formula->key.ink, 0xE06C75u);
+  EXPECT_EQ(items.back().formula->key.ink, 0xF2F5F6u);
+  EXPECT_EQ(seen_after("\x1b[9m\\(x\\)\x1b[m \\(y\\)\n$ "), "0,0 \\(x\\) \n60,1 [y]\n")
+      << "struck out, and seen to be";
+}
+
 // ---- Programs that fill the screen ----
 
 TEST(FormulaScreen, ShowsFormulasAboveTheInputOfAFullScreenProgram) {
@@ -87,7 +123,7 @@ TEST(FormulaScreen, ShowsFormulasAboveTheInputOfAFullScreenProgram) {
 
 TEST(FormulaScreen, UsesBlankRowsAboveTheCursorOfAFullScreenProgram) {
   const std::string full = "\x1b[?1049h\x1b[H";
-  EXPECT_EQ(seen_after(full + "\n$$\\frac{a}{b}$$\n\n\n\n"), "128,40 [\\frac{a}{b}]\n");
+  EXPECT_EQ(seen_after(full + "\n$$\\frac{a}{b}$$\n\n\n\n"), "145,38 [\\frac{a}{b}]\n");
   EXPECT_EQ(seen_after(full + "\n$$\\frac{a}{b}$$\n\n"), "") << "too few of them";
   EXPECT_EQ(seen_after(full + "text\n$$\\frac{a}{b}$$\n\n\n\n"), "") << "a part of a text";
   EXPECT_EQ(seen_after(full + "`\n\n$$x$$\n\n\n\n"), "");
@@ -113,7 +149,7 @@ TEST(FormulaScreen, KeepsAFormulaWhoseFirstLineHasScrolledAway) {
   FormulaDesk desk(40, 5);
   desk.print("\n\n$$\n\\frac{a}{b}\n$$\nend\n");
   const std::string formula = "[\n\\frac{a}{b}\n]\n";
-  EXPECT_EQ(desk.seen(), "118,10 " + formula + "0,60 end\n");
+  EXPECT_EQ(desk.seen(), "135,10 " + formula + "0,60 end\n");
   desk.print("\n");
   EXPECT_EQ(desk.seen(), "") << "cut off by half a row";
 }
@@ -199,14 +235,14 @@ TEST_F(FormulaReaderTest, SelectsSourceAndKeepsItWhileTheBlockGrows) {
 }
 
 TEST_F(FormulaReaderTest, MovesAFormulaThatIsTooWide) {
-  desk.print("\x1b[2J\x1b[Habc\n$$" + std::string(39, 'x') + "$$\n$ ");
+  desk.print("\x1b[2J\x1b[Habc\n$$" + std::string(45, 'x') + "$$\n$ ");
   const FormulaPlacement panel = *desk.frame.panel;
   const FlowItem& formula = panel.block->items.back();
   EXPECT_FALSE(desk.screen.scroll_sideways(panel, 5, -100)) << "not the text above it";
   EXPECT_TRUE(desk.screen.scroll_sideways(panel, formula.y, -10));
   EXPECT_EQ(desk.screen.reader.sideways_offset(formula), 10);
   EXPECT_TRUE(desk.screen.scroll_sideways(panel, formula.y, -100));
-  EXPECT_EQ(desk.screen.reader.sideways_offset(formula), 390 - 366);
+  EXPECT_EQ(desk.screen.reader.sideways_offset(formula), 450 - 400);
   EXPECT_FALSE(desk.screen.scroll_sideways(panel, formula.y, -100));
 }
 

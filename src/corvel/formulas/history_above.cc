@@ -38,6 +38,13 @@ bool HistoryAbove::may_have_math() const {
   return std::ranges::any_of(has_sign_, std::identity());
 }
 
+void HistoryAbove::note_prompts(const brindle_terminal::Grid& grid) {
+  is_prompt_.resize(static_cast<size_t>(grid.lines()));
+  for (int row = 0; row < grid.lines(); ++row)
+    is_prompt_[static_cast<size_t>(row)] =
+        headless::is_prompt(grid.row(row - grid.display_offset()));
+}
+
 /// The lines that scroll by tell whether the view begins in a code block.
 void HistoryAbove::follow_code(const Term& term, uint64_t scrolled) {
   constexpr uint64_t most_lines = 1000;
@@ -81,18 +88,14 @@ void HistoryAbove::read(const headless::TerminalState& terminal,
   wanted_ = wanted;
   has_mouse_mode_ = any(term.mode() & TermMode::MouseReports) && !terminal.is_mouse_muted();
 
-  rows_.clear();
   count_ = context.alternate_screen
                ? 0
                : static_cast<size_t>(term.grid().history_size() - context.display_offset);
-  if (!may_have_math()) return;
+  if (!may_have_math()) return lines_.clear();
+  note_prompts(term.grid());
   constexpr size_t least_lines = 17;  // as far as a formula may begin above, and one more
-  for (size_t line = count_ - std::min(count_, std::max(wanted + 1, least_lines)); line < count_;
-       ++line) {
-    headless::HistoryLine read = headless::read_history_line(terminal, line)
-                                     .value_or(headless::HistoryLine{.rejected = true});
-    rows_.push_back({.text = std::move(read.text), .wrapped = read.wraps, .opaque = read.rejected});
-  }
+  headless::read_history_lines(
+      terminal, count_ - std::min(count_, std::max(wanted + 1, least_lines)), lines_);
 }
 
 }  // namespace corvel

@@ -9,8 +9,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "corvel/formulas/math_snapshot.h"
-#include "headless/terminal/screen_content.h"
+#include "corvel/formulas/code_fence.h"
+#include "headless/terminal/export_screen.h"
 #include "headless/terminal/terminal.h"
 
 namespace corvel {
@@ -39,22 +39,27 @@ class HistoryAbove {
 
   /// How many lines lie above the view.
   size_t count() const { return count_; }
-  /// The last of them. Their code blocks aren't known yet.
-  const std::vector<MathRow>& rows() const { return rows_; }
+  /// The last of them.
+  const std::vector<headless::HistoryLine>& lines() const { return lines_; }
+  /// Whether the shell waits for a command in a row of the view, or did.
+  bool is_prompt(size_t row) const { return is_prompt_[row]; }
   /// The code block that the view begins in.
   const CodeFence& fence() const { return fence_; }
 
  private:
   void note_signs(const headless::ScreenContent& content);
+  void note_prompts(const brindle_terminal::Grid& grid);
   void follow_code(const brindle_terminal::Term& term, uint64_t scrolled);
 
   Context context_;
   uint64_t revision_ = 0;
-  std::vector<uint8_t> has_sign_;  // by row of the view
+  // By row of the view.
+  std::vector<uint8_t> has_sign_;
+  std::vector<uint8_t> is_prompt_;
   bool has_mouse_mode_ = false;
   size_t wanted_ = 0;
   size_t count_ = 0;
-  std::vector<MathRow> rows_;
+  std::vector<headless::HistoryLine> lines_;
   CodeFence fence_;
 };
 

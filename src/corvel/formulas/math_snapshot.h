@@ -6,11 +6,14 @@
 #include <vector>
 
 #include "corvel/formulas/code_fence.h"
+#include "corvel/formulas/text_look.h"
+#include "corvel/screen/screen_colors.h"
 
 namespace corvel {
 
 struct MathRow {
   std::string text;
+  std::vector<TextLook> looks;
   /// The text goes on in the next row.
   bool wrapped = false;
   /// There is more in it than text, or nothing that may be read. It has no text here, except for
@@ -22,9 +25,6 @@ struct MathRow {
   bool is_blank() const { return !opaque && !wrapped && text.empty(); }
   friend bool operator==(const MathRow&, const MathRow&) = default;
 };
-
-/// How wide the buttons of the lowest block are, in logical pixels. Nothing else stands there.
-inline constexpr float button_strip_width = 34;
 
 /// Lengths are device pixels.
 struct MathSnapshot {
@@ -38,16 +38,17 @@ struct MathSnapshot {
   bool alt_screen = false;
   bool mouse_mode = false;
 
-  /// What the lowest block may take, and what the others may.
   uint32_t width_px = 0;
-  uint32_t full_width_px = 0;
   float cell_width = 0;
   float line_height = 0;
   /// From the top of a row.
   float base_line = 0;
   /// An em of a formula's letters.
   float font_px = 0;
-  uint32_t ink = 0;  // 0xRRGGBB
+  ScreenColors colors;
+
+  /// Text leaves so much of its row free, above and below: a formula beside it may reach there.
+  float free_edge() const { return line_height / 8; }
 };
 
 }  // namespace corvel

@@ -7,12 +7,6 @@
 namespace corvel {
 namespace {
 
-/// Rows of the view, without `end`.
-struct RowRange {
-  int first = 0;
-  int end = 0;
-};
-
 /// What is seen of the block's formulas, cut off by less than anybody would notice.
 struct Seen {
   bool any = false;
@@ -42,56 +36,50 @@ class Placing {
         most_cut_(static_cast<int>(snapshot.line_height / 4)) {}
 
   std::optional<FormulaPlacement> panel(const MathBlock& block, const FormulaReader& reader) const {
-    std::optional<FormulaPlacement> placed = over(rows_of(block), block);
+    std::optional<FormulaPlacement> placed = over_rows(block);
     if (!placed) return std::nullopt;
-    const int most = std::max(block.height - placed->height(), 0);
-    placed->offset = reader.scroll_offset(block, most);
-    const bool is_shown =
-        block.placement.rows_below > 0
-            ? placed->height() >= block.height
-            : reader.place || formulas_within(block, placed->offset,
-                                              placed->offset + placed->height(), most_cut_)
-                                  .any;
+    show_from(reader.scroll_offset(block, std::max(block.height - placed->height(), 0)), *placed);
+    const bool is_shown = block.placement.rows_below > 0 ? placed->height() >= block.height
+                                                         : reader.place || formulas_in(*placed).any;
     return is_shown ? placed : std::nullopt;
   }
 
   /// It can't be scrolled, so all of it has to be seen.
   std::optional<FormulaPlacement> inline_block(const MathBlock& block) const {
-    std::optional<FormulaPlacement> placed = over(rows_of(block), block);
-    if (!placed || block.placement.rows_below > 0) return std::nullopt;
+    std::optional<FormulaPlacement> placed = over_rows(block);
+    if (!placed) return std::nullopt;
     // Some of its rows may lie above the view.
-    const int above = static_cast<int>(std::max<long>(
-        static_cast<long>(snapshot_.extra_rows) - static_cast<long>(block.first_row), 0));
-    const int hidden = static_cast<int>(static_cast<float>(above) * snapshot_.line_height);
-    const int excess = std::max(block.height - hidden - placed->height(), 0);
-    auto is_too_wide = [&](const FlowItem& item) {
-      return item.formula && item.x + item.width > static_cast<int>(snapshot_.full_width_px);
-    };
-    if (excess > most_cut_ || std::ranges::any_of(block.items, is_too_wide)) return std::nullopt;
-    placed->offset = hidden + excess / 2;
-    const Seen seen =
-        formulas_within(block, placed->offset, placed->offset + placed->height(), most_cut_);
+    const int above = std::max(-view_row(block.first_row), 0);
+    show_from(static_cast<int>(static_cast<float>(above) * snapshot_.line_height), *placed);
+    const Seen seen = formulas_in(*placed);
     return seen.any && !seen.is_cut ? placed : std::nullopt;
   }
 
  private:
-  RowRange rows_of(const MathBlock& block) const {
-    auto row = [&](size_t index) {
-      return static_cast<int>(index) - static_cast<int>(snapshot_.extra_rows);
-    };
-    const int end = row(block.end_row);
-    if (block.placement.rows_below > 0)
-      return {end, end + static_cast<int>(block.placement.rows_below)};
-    return {row(block.first_row), end};
+  int view_row(size_t row) const {
+    return static_cast<int>(row) - static_cast<int>(snapshot_.extra_rows);
   }
 
-  std::optional<FormulaPlacement> over(RowRange rows, const MathBlock& block) const {
-    rows.first = std::max(rows.first, 0);
-    rows.end = std::min<int>(rows.end, metrics_.rows);
-    if (rows.first >= rows.end) return std::nullopt;
+  std::optional<FormulaPlacement> over_rows(const MathBlock& block) const {
+    const size_t below = block.placement.rows_below;
+    const int first = std::max(view_row(below > 0 ? block.end_row : block.first_row), 0);
+    const int end = std::min<int>(view_row(block.end_row + below), metrics_.rows);
+    if (first >= end) return std::nullopt;
     return FormulaPlacement{.block = &block,
-                            .top = static_cast<int>(metrics_.row_top(rows.first)),
-                            .bottom = static_cast<int>(metrics_.row_top(rows.end))};
+                            .top = static_cast<int>(metrics_.row_top(first)),
+                            .bottom = static_cast<int>(metrics_.row_top(end))};
+  }
+
+  void show_from(int offset, FormulaPlacement& placed) const {
+    const auto free = static_cast<int>(snapshot_.free_edge());
+    placed.offset = offset;
+    placed.free_above = offset == 0 ? free : 0;
+    placed.free_below = offset + placed.height() >= placed.block->height ? free : 0;
+  }
+
+  Seen formulas_in(const FormulaPlacement& placed) const {
+    return formulas_within(*placed.block, placed.offset - placed.free_above,
+                           placed.offset + placed.height() + placed.free_below, most_cut_);
   }
 
   const MathSnapshot& snapshot_;

@@ -17,8 +17,14 @@ struct FormulaPlacement {
   int bottom = 0;
   /// So much of the block lies above `top`.
   int offset = 0;
+  /// Formulas at its edges may reach so far into what the rows around leave free.
+  int free_above = 0;
+  int free_below = 0;
 
   int height() const { return bottom - top; }
+  bool shows(const FlowItem& item) const {
+    return item.y + item.height > offset - free_above && item.y < offset + height() + free_below;
+  }
 };
 
 struct FormulaFrame {

@@ -4,8 +4,10 @@
 #include <cstddef>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "corvel/formulas/flow.h"
+#include "vantor/values/geometry.h"
 
 namespace corvel {
 
@@ -23,6 +25,7 @@ struct FormulaReader {
   std::optional<Place> place;
   /// How far a formula that is too wide was moved to the left.
   std::optional<Place> sideways;
+  /// Never empty.
   std::optional<ByteRange> selection;
   /// What was pressed, while the button is held.
   std::optional<ByteRange> drag_origin;
@@ -41,11 +44,17 @@ struct FormulaReader {
   /// Lines were added in front of the block's text.
   void shift_source_offsets(size_t bytes);
 
-  /// At a place in the block, in device pixels.
+  /// At a place in the block, in device pixels. Text is selected from one place between its
+  /// characters to another, a formula as a whole.
   void begin_selection(const MathBlock& block, int x, int y);
   void extend_selection(const MathBlock& block, int x, int y);
   /// The whole text where nothing is selected.
   std::string_view selected_source_text(std::string_view text) const;
+  /// What is marked of the block, line by line; `width` is that of its rows.
+  std::vector<vantor::DeviceBounds> selection_boxes(const MathBlock& block, int width) const;
+
+ private:
+  ByteRange range_at(const MathBlock& block, int x, int y) const;
 };
 
 }  // namespace corvel

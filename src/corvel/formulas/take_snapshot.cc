@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 #include <string_view>
 #include <utility>
 
 #include "base/trim.h"
 #include "base/utf8.h"
 #include "corvel/formulas/scanner.h"
+#include "corvel/screen/row_builder.h"
 #include "headless/terminal/terminal_text.h"
 
 namespace corvel {
@@ -16,7 +16,7 @@ namespace {
 
 using headless::ScreenCell;
 
-// ---- Rows of the view ----
+// ---- Rows ----
 
 /// Whether a cell is text and nothing more, apart from its characters.
 bool is_plain_look(const ScreenCell& cell, const ScreenColors& colors) {
@@ -25,11 +25,13 @@ bool is_plain_look(const ScreenCell& cell, const ScreenColors& colors) {
          colors.text_of(cell) != colors.background;
 }
 
-bool looks_like(const ScreenCell& a, const ScreenCell& b) {
-  return a.flags == b.flags && a.foreground == b.foreground && a.background == b.background;
+/// What only moved the cursor leaves nothing behind.
+void cut_text(MathRow& row, size_t end) {
+  row.text.resize(end);
+  while (row.looks.size() > 1 && row.looks[row.looks.size() - 2].end >= end) row.looks.pop_back();
+  if (!row.looks.empty()) row.looks.back().end = end;
 }
 
-/// As `headless::read_history_line` does it, so that a formula stays what it is when it scrolls.
 MathRow read_row(const headless::ScreenRow& row, const ScreenColors& colors) {
   const MathRow opaque{.opaque = true};
   MathRow read{.wrapped = row.wraps};
@@ -40,6 +42,8 @@ MathRow read_row(const headless::ScreenRow& row, const ScreenColors& colors) {
     if (cell.is_spacer()) continue;
     if (!checked || !looks_like(cell, *checked)) {
       if (!is_plain_look(cell, colors)) return opaque;
+      if (checked) read.looks.back().end = read.text.size();
+      read.looks.push_back({.cell = look_of(cell)});
       checked = &cell;
     }
     if (++characters > headless::most_plain_characters || !headless::is_plain_char(cell.character))
@@ -54,8 +58,13 @@ MathRow read_row(const headless::ScreenRow& row, const ScreenColors& colors) {
     for (char32_t mark : extra.zero_width) base::append_char(read.text, mark);
     visible_end = read.text.size();
   }
-  if (!row.wraps) read.text.resize(visible_end);
+  cut_text(read, row.wraps ? read.text.size() : visible_end);
   return read;
+}
+
+/// Of a row that is no text of a program, because somebody typed in it.
+MathRow command_row(bool wraps) {
+  return {.text = "❯ ", .wrapped = wraps, .opaque = true};
 }
 
 // ---- Where a formula begins above the view ----
@@ -105,7 +114,7 @@ size_t rows_of_formula_above(std::span<const MathRow> view, std::span<const Math
 
 /// From the line at which something is typed on there are no formulas. A prompt stays one: as in
 /// other rows that can't be read, it's all that is left of them.
-void hide_input(std::vector<MathRow>& rows, size_t cursor) {
+void hide_input(std::span<MathRow> rows, size_t cursor) {
   while (cursor > 0 && rows[cursor - 1].wrapped) --cursor;
   std::string_view text = base::trim(rows[cursor].text);
   std::string glyph;
@@ -115,6 +124,14 @@ void hide_input(std::vector<MathRow>& rows, size_t cursor) {
   if (glyph.empty() && is_prompt_in_code(rows[cursor].text)) glyph = "$ ";
   for (size_t row = cursor; row < rows.size(); ++row) rows[row] = {.opaque = true};
   rows[cursor].text = std::move(glyph);
+}
+
+/// A command that is longer than its row goes on in the next ones.
+void hide_commands(std::span<MathRow> rows) {
+  for (size_t row = 1; row < rows.size(); ++row) {
+    if (rows[row - 1].wrapped && is_prompt(rows[row - 1]))
+      rows[row] = command_row(rows[row].wrapped);
+  }
 }
 
 /// Tells each row the code block that it begins in, and gives the one behind the last.
@@ -132,44 +149,41 @@ CodeFence follow_code(std::span<MathRow> rows, CodeFence fence) {
 MathSnapshot take_snapshot(const headless::ScreenContent& content, const HistoryAbove& history,
                            const FormulaLayout& layout, size_t wanted) {
   const CellMetrics& metrics = layout.metrics;
-  const uint32_t width = metrics.cols * metrics.cell_width;
-  const auto strip = static_cast<uint32_t>(std::ceil(button_strip_width * metrics.scale));
-  const Rgb ink = layout.colors.foreground;
   MathSnapshot snapshot{.alt_screen = history.context().alternate_screen,
                         .mouse_mode = history.has_mouse_mode(),
-                        .width_px = width > strip ? width - strip : 0,
-                        .full_width_px = width,
+                        .width_px = metrics.cols * metrics.cell_width,
                         .cell_width = static_cast<float>(metrics.cell_width),
                         .line_height = static_cast<float>(metrics.row_pitch),
                         .base_line = static_cast<float>(layout.base_line),
                         .font_px = metrics.font_size * metrics.scale,
-                        .ink = static_cast<uint32_t>(ink.red << 16 | ink.green << 8 | ink.blue)};
+                        .colors = layout.colors};
 
-  std::vector<MathRow> view;
-  for (size_t row = 0; row < content.rows.size(); ++row) {
-    const headless::RowMark mark = content.marks[row];
-    const bool is_prompt = mark != headless::RowMark::None && mark != headless::RowMark::Bookmark;
-    view.push_back(is_prompt ? MathRow{.text = "❯ ", .opaque = true}
-                             : read_row(content.rows[row], layout.colors));
+  std::vector<MathRow>& rows = snapshot.rows;
+  auto add = [&](const headless::ScreenRow& row, bool is_prompt) {
+    rows.push_back(is_prompt ? command_row(row.wraps) : read_row(row, layout.colors));
+  };
+  for (const headless::HistoryLine& line : history.lines()) add(line.row, line.is_prompt);
+  const size_t view_row = rows.size();
+  for (size_t row = 0; row < content.rows.size(); ++row)
+    add(content.rows[row], history.is_prompt(row));
+
+  const std::span<MathRow> above = std::span(rows).first(view_row);
+  const std::span<MathRow> view = std::span(rows).subspan(view_row);
+  // Whether the first of the lines above stands in a code block shows at their end.
+  for (CodeFence guess : {CodeFence{}, CodeFence{'`', 3}, CodeFence{'~', 3}}) {
+    if (follow_code(above, guess).is_open() == history.fence().is_open()) break;
   }
+  follow_code(view, snapshot.alt_screen ? CodeFence() : history.fence());
+  hide_commands(rows);
   const headless::ScreenCursor& cursor = content.look.cursor;
-  if (cursor.is_visible()) hide_input(view, static_cast<size_t>(*cursor.row));
+  if (cursor.is_visible()) hide_input(rows, view_row + static_cast<size_t>(*cursor.row));
 
-  std::span<const MathRow> above = history.rows();
   const size_t extra =
       std::min(wanted > 0 ? wanted : rows_of_formula_above(view, above), above.size());
   snapshot.extra_rows = extra;
   snapshot.has_more_above = extra < above.size() && !ends_search(above[above.size() - extra - 1]);
   if (cursor.is_visible()) snapshot.cursor_row = static_cast<int>(extra) + *cursor.row;
-
-  snapshot.rows.assign(above.end() - static_cast<std::ptrdiff_t>(extra), above.end());
-  std::ranges::move(view, std::back_inserter(snapshot.rows));
-  const std::span<MathRow> rows(snapshot.rows);
-  // Whether the first of the lines above stands in a code block shows at their end.
-  for (CodeFence guess : {CodeFence{}, CodeFence{'`', 3}, CodeFence{'~', 3}}) {
-    if (follow_code(rows.first(extra), guess).is_open() == history.fence().is_open()) break;
-  }
-  follow_code(rows.subspan(extra), snapshot.alt_screen ? CodeFence() : history.fence());
+  rows.erase(rows.begin(), rows.end() - static_cast<std::ptrdiff_t>(extra + view.size()));
   return snapshot;
 }
 

@@ -12,18 +12,6 @@ using brindle_terminal::Flags;
 using headless::ScreenCell;
 using headless::UnderlineStyle;
 
-constexpr float dim_opacity = 0.65f;
-
-/// What tells cells apart besides their characters.
-constexpr Flags look_flags =
-    Flags::Bold | Flags::Dim | Flags::Italic | Flags::Reverse | Flags::Hidden | Flags::Strike;
-
-bool looks_like(const ScreenCell& a, const ScreenCell& b) {
-  return (a.flags & look_flags) == (b.flags & look_flags) && a.foreground == b.foreground &&
-         a.background == b.background && a.underline == b.underline &&
-         a.underline_color == b.underline_color;
-}
-
 bool is_blank(const ScreenCell& cell) {
   return cell.character <= U' ' || cell.character == U'\u00A0';
 }

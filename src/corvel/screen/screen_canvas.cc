@@ -39,13 +39,14 @@ void ScreenCanvas::paint(const Bounds& bounds, vantor::Window& window, vantor::A
   if (metrics.is_empty()) {
     view->caret.stop();
   } else {
-    const Bounds grid = grid_bounds(metrics, metrics.rows, metrics.cols);
-    vantor::Scoped clip = window.clip_to(grid);
-    painter.paint_rows(metrics.rows);
-    painter.paint_selection();
-    painter.paint_links();
-    painter.paint_caret(app.now(), smooth_caret);
-    if (formulas) formulas->paint(window, app);
+    {
+      vantor::Scoped clip = window.clip_to(grid_bounds(metrics, metrics.rows, metrics.cols));
+      painter.paint_rows(metrics.rows);
+      painter.paint_selection();
+      painter.paint_links();
+      painter.paint_caret(app.now(), smooth_caret);
+    }
+    if (formulas) formulas->paint(painter, window, app);
   }
   if (painted) painted(window, app);
 }

@@ -19,6 +19,8 @@
 
 namespace corvel {
 
+class ScreenPainter;
+
 /// What formulas that are drawn over the text have to match.
 struct FormulaLayout {
   ScreenColors colors;
@@ -40,7 +42,7 @@ class FormulaLayer {
   virtual void prepare_frame(const ScreenViewState& view,
                              const std::optional<FormulaLayout>& layout, vantor::Window& window,
                              vantor::App& app) = 0;
-  virtual void paint(vantor::Window& window, vantor::App& app) = 0;
+  virtual void paint(ScreenPainter& painter, vantor::Window& window, vantor::App& app) = 0;
 };
 
 struct ScreenCanvas {

@@ -81,9 +81,11 @@ Rgb ScreenColors::text_of(const headless::ScreenCell& cell) const {
 
   // Programs take it for granted that the 16 colours can be read on each other, and white on the
   // screen's own ground. In a light window they are all dark, and white is the ground.
-  // Who writes in the very colour of the ground wants to hide something.
+  // Who writes in the very colour of the ground wants to hide something, but not who counts on
+  // bold text being brighter.
+  const bool is_hidden = own == ground && !any(cell.flags & Flags::Bold);
   const bool is_for_us_to_choose =
-      is_of_palette(own) && own.index < 16 && is_of_palette(ground) && own != ground;
+      is_of_palette(own) && own.index < 16 && is_of_palette(ground) && !is_hidden;
   if (!is_for_us_to_choose) return text;
   const Rgb behind = background_of(cell);
   if (is_grey(own)) return is_clear(text, behind) ? text : visible_on(behind);
@@ -95,6 +97,14 @@ Rgb ScreenColors::text_of(const headless::ScreenCell& cell) const {
 Rgb ScreenColors::visible_on(Rgb ground) const {
   auto distance = [&](Rgb color) { return std::abs(brightness(color) - brightness(ground)); };
   return distance(foreground) < distance(background) ? background : foreground;
+}
+
+Rgb dimmed(Rgb text, Rgb ground) {
+  auto mixed = [](uint8_t text, uint8_t ground) {
+    return static_cast<uint8_t>(std::lround(std::lerp(ground, text, dim_opacity)));
+  };
+  return {mixed(text.red, ground.red), mixed(text.green, ground.green),
+          mixed(text.blue, ground.blue)};
 }
 
 bool is_dark(Rgb color) {

@@ -26,6 +26,10 @@ struct ScreenColors {
   friend bool operator==(const ScreenColors&, const ScreenColors&) = default;
 };
 
+/// How much of its ground shows through dim text.
+inline constexpr float dim_opacity = 0.65f;
+Rgb dimmed(Rgb text, Rgb ground);
+
 bool is_dark(Rgb color);
 /// Do they differ enough to tell one from the other?
 bool is_readable(Rgb text, Rgb ground);

@@ -31,14 +31,15 @@ ScreenPainter::Edges ScreenPainter::edges(int row) const {
           static_cast<int>(metrics_.row_top(row + 1)) + offset_.y};
 }
 
-Bounds ScreenPainter::place(uint32_t left, uint32_t right, int top, int bottom) const {
-  auto x = [&](uint32_t pixels) { return (left_ + static_cast<float>(pixels)) / metrics_.scale; };
+Bounds ScreenPainter::place(int left, int right, int top, int bottom) const {
+  auto x = [&](int pixels) { return (left_ + static_cast<float>(pixels)) / metrics_.scale; };
   auto y = [&](int pixels) { return static_cast<float>(pixels) / metrics_.scale; };
   return Bounds::from_corners({x(left), y(top)}, {x(right), y(bottom)});
 }
 
 Bounds ScreenPainter::place(ColumnRange columns, int top, int bottom) const {
-  return place(columns.first * metrics_.cell_width, columns.end * metrics_.cell_width, top, bottom);
+  const auto width = static_cast<int>(metrics_.cell_width);
+  return place(columns.first * width, columns.end * width, top, bottom);
 }
 
 // ---- Rows ----
@@ -48,41 +49,54 @@ void ScreenPainter::paint_background(const Bounds& bounds) {
 }
 
 void ScreenPainter::paint_rows(int count) {
-  // One layer for them all: whatever is of one kind can be drawn together.
-  window_.scene().push_layer();
   count = std::min<int>(count, std::min(view_.rows.size(), view_.content.rows.size()));
-  for (int index = 0; index < count; ++index) {
-    const PaintedRow& row = view_.rows.built(index, view_.content.rows[index], window_.text_system);
-    const Edges row_edges = edges(index);
-    for (const PaintedRow::Box& box : row.boxes) {
-      int top = row_edges.top + box.top;
-      int bottom = box.height ? top + box.height : row_edges.bottom;
-      window_.insert_quad(fill(place(box.left, box.right, top, bottom), box.color));
+  paint_together([&] {
+    for (int index = 0; index < count; ++index) {
+      const headless::ScreenRow& content = view_.content.rows[index];
+      paint_row(view_.rows.built(index, content, window_.text_system), edges(index));
     }
-    paint_shapes(row, row_edges);
-    paint_text(row, row_edges);
+  });
+}
+
+void ScreenPainter::paint_line(const headless::ScreenRow& cells, vantor::DevicePoint corner) {
+  const int height = static_cast<int>(std::lround(metrics_.row_pitch));
+  paint_row(view_.rows.built_apart(cells, window_.text_system),
+            {.top = corner.y,
+             .bottom = corner.y + height,
+             .left = corner.x - static_cast<int>(metrics_.origin_x)});
+}
+
+void ScreenPainter::paint_row(const PaintedRow& row, const Edges& edges) {
+  for (const PaintedRow::Box& box : row.boxes) {
+    const int top = edges.top + box.top;
+    const int bottom = box.height ? top + box.height : edges.bottom;
+    const int left = edges.left + static_cast<int>(box.left);
+    const int right = edges.left + static_cast<int>(box.right);
+    window_.insert_quad(fill(place(left, right, top, bottom), box.color));
   }
-  stamps_.finish();
-  window_.scene().pop_layer();
+  paint_shapes(row, edges);
+  paint_text(row, edges);
 }
 
 void ScreenPainter::paint_text(const PaintedRow& row, const Edges& edges) {
+  const float left = left_ + static_cast<float>(edges.left);
   const auto base_line = static_cast<float>(edges.top + view_.rows.layout().base_line);
   std::size_t next = 0;
   for (const PaintedRow::GlyphRun& run : row.runs) {
     for (; next < run.end; ++next) {
       const PaintedRow::Glyph& glyph = row.glyphs[next];
-      stamps_.paint({left_ + glyph.x, base_line + glyph.y}, glyph.id, run.look);
+      stamps_.paint({left + glyph.x, base_line + glyph.y}, glyph.id, run.look);
     }
   }
 }
 
 void ScreenPainter::paint_shapes(const PaintedRow& row, const Edges& edges) {
   if (row.shapes.empty()) return;
+  const float left = left_ + static_cast<float>(edges.left);
   const CellShapeSize size = view_.rows.layout().shape_size(edges.bottom - edges.top);
   for (const PaintedRow::Shape& shape : row.shapes) {
     if (auto tile = view_.shape_tiles.find(shape.character, size, window_)) {
-      stamps_.paint_sprite({left_ + static_cast<float>(shape.left), static_cast<float>(edges.top)},
+      stamps_.paint_sprite({left + static_cast<float>(shape.left), static_cast<float>(edges.top)},
                            *tile, shape.color);
     }
   }
@@ -90,10 +104,15 @@ void ScreenPainter::paint_shapes(const PaintedRow& row, const Edges& edges) {
 
 // ---- What lies over the text ----
 
-void ScreenPainter::paint_selection() {
-  if (!view_.selection) return;
+vantor::Hsla ScreenPainter::selection_color() const {
   vantor::Hsla color = to_color(colors_.foreground);
   color.alpha = selection_opacity;
+  return color;
+}
+
+void ScreenPainter::paint_selection() {
+  if (!view_.selection) return;
+  const vantor::Hsla color = selection_color();
   for (int row = 0; row < std::ssize(view_.content.rows); ++row) {
     ColumnRange columns = selected_columns(*view_.selection, row, view_.content.rows[row]);
     if (columns.is_empty()) continue;

@@ -21,16 +21,31 @@ class ScreenPainter {
   void paint_links();
   void paint_caret(vantor::Instant now, bool is_smooth);
 
+  /// One layer for all that `paint` does: whatever is of one kind can be drawn together.
+  template <class F>
+  void paint_together(F paint) {
+    window_.scene().push_layer();
+    paint();
+    stamps_.finish();
+    window_.scene().pop_layer();
+  }
+  /// Text that looks like that of the rows, with its upper left corner at this device pixel.
+  void paint_line(const headless::ScreenRow& cells, vantor::DevicePoint corner);
+  vantor::Hsla selection_color() const;
+
  private:
   struct Edges {
     int top = 0;
     int bottom = 0;
+    /// From the first column.
+    int left = 0;
   };
   Edges edges(int row) const;
   /// From device pixels: `left` and `right` count from the first column.
-  vantor::Bounds place(uint32_t left, uint32_t right, int top, int bottom) const;
+  vantor::Bounds place(int left, int right, int top, int bottom) const;
   vantor::Bounds place(ColumnRange columns, int top, int bottom) const;
 
+  void paint_row(const PaintedRow& row, const Edges& edges);
   void paint_text(const PaintedRow& row, const Edges& edges);
   void paint_shapes(const PaintedRow& row, const Edges& edges);
   void paint_link(const LinkRange& range, bool is_hovered);

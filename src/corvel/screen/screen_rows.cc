@@ -63,4 +63,10 @@ const PaintedRow& ScreenRows::built(std::size_t index, const headless::ScreenRow
   return row.painted;
 }
 
+const PaintedRow& ScreenRows::built_apart(const headless::ScreenRow& content,
+                                          vantor::WindowTextSystem& text_system) {
+  builder_.build(content, text_system, apart_);
+  return apart_;
+}
+
 }  // namespace corvel

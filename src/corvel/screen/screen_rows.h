@@ -31,6 +31,9 @@ class ScreenRows {
   /// Builds the row first if it has to.
   const PaintedRow& built(std::size_t index, const headless::ScreenRow& content,
                           vantor::WindowTextSystem& text_system);
+  /// For cells that are no row of the screen. Valid until the next call.
+  const PaintedRow& built_apart(const headless::ScreenRow& content,
+                                vantor::WindowTextSystem& text_system);
 
  private:
   struct Row {
@@ -53,6 +56,7 @@ class ScreenRows {
   void forget_all();
 
   std::vector<Row> rows_;
+  PaintedRow apart_;
   Key key_;
   RowBuilder builder_;
 };

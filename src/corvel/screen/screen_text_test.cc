@@ -44,6 +44,7 @@ TEST_F(ScreenTextTest, StaysReadableOnTheColoursOfBothPalettes) {
       {"a colour that no palette shows there", "\x1b[33;41mx", 0xDCB96E, 0x111315},
       {"inverse colours", "\x1b[7;42;34mx", 0x6BC490, 0x226B3A},
       {"text that nobody should see", "\x1b[30;40mx", 0x2D333B, 0x2B333C},
+      {"bold text counts on being brighter", "\x1b[1;30;40mx", 0xFAFAF8, 0xF2F5F6},
       {"the program's own choice", "\x1b[30;48;2;0;0;0mx", 0x2D333B, 0x2B333C},
       {"inverse", "\x1b[7mx", 0xFAFAF8, 0x111315},
   };

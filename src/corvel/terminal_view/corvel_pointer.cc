@@ -53,6 +53,7 @@ void Corvel::on_release(const vantor::ButtonRelease& release, Window& window, Co
 
 void Corvel::copy_selection(const vantor::KeyPress&, Window&, Context& cx) {
   auto text = selection_text_from_rows(shown_.screen().selection, shown_.screen().content.rows);
+  if (!text) text = shown_.formulas()->selected_text();
   if (text) cx.app().write_to_clipboard(vantor::ClipboardItem::from_text(*std::move(text)));
 }
 

@@ -84,19 +84,20 @@ TEST(Corvel, APasteCannotEndItselfAndRunCommands) {
   EXPECT_EQ(terminal.worker.asked(), "\x1b[200~one\ntwo[201~\trm\n\x1b[201~");
 }
 
+void drag(Desk& desk, vantor::Point from, vantor::Point to) {
+  desk.system->input(vantor::ButtonPress{.position = from});
+  desk.system->input(
+      vantor::PointerMove{.position = to, .pressed_button = vantor::MouseButton::Left});
+  desk.system->input(vantor::ButtonRelease{.position = to});
+}
+
 TEST(Corvel, WhatIsSelectedIsCopied) {
   Terminal terminal;
   Desk& desk = terminal.desk;
   const std::string row(Pane::columns - 2, 'a');
   terminal.pane.print(row + "bcd");  // goes on in the second row
   desk.settle();
-  auto drag = [&](vantor::Point from, vantor::Point to) {
-    desk.system->input(vantor::ButtonPress{.position = from});
-    desk.system->input(
-        vantor::PointerMove{.position = to, .pressed_button = vantor::MouseButton::Left});
-    desk.system->input(vantor::ButtonRelease{.position = to});
-  };
-  drag({20, 30}, {918, 30});
+  drag(desk, {20, 30}, {918, 30});
   ASSERT_TRUE(desk.platform->clipboard);
   EXPECT_EQ(desk.platform->clipboard->text(), "$ " + row);
 
@@ -109,6 +110,21 @@ TEST(Corvel, WhatIsSelectedIsCopied) {
   desk.press("ctrl-shift-c", 'C');
   EXPECT_FALSE(desk.platform->clipboard) << "the selected text is gone";
   EXPECT_EQ(terminal.worker.asked(), "") << "and nothing was interrupted";
+}
+
+TEST(Corvel, WhatIsSelectedBesideAFormulaIsCopied) {
+  Terminal terminal;
+  Desk& desk = terminal.desk;
+  terminal.pane.print("\x1b[2J\x1b[H\\(x\\) word\r\n$ ");
+  desk.settle();
+  ASSERT_TRUE(desk.seen().contains("image"));
+  drag(desk, {38, 30}, {66, 30});
+  ASSERT_TRUE(desk.platform->clipboard);
+  EXPECT_EQ(desk.platform->clipboard->text(), "word");
+  desk.platform->clipboard.reset();
+  desk.press("ctrl-shift-c", 'C');
+  ASSERT_TRUE(desk.platform->clipboard);
+  EXPECT_EQ(desk.platform->clipboard->text(), "word");
 }
 
 TEST(Corvel, AProgramCopies) {

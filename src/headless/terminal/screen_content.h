@@ -38,6 +38,7 @@ struct ScreenCell {
     using brindle_terminal::Flags;
     return any(flags & (Flags::WideSpacer | Flags::LeadingWideSpacer));
   }
+  friend bool operator==(const ScreenCell&, const ScreenCell&) = default;
 };
 static_assert(std::has_unique_object_representations_v<ScreenCell>, "rows are compared as bytes");
 

@@ -1,5 +1,4 @@
-// A terminal's rows as plain text: for those who follow what a pane prints, and for the
-// formulas that begin above the view.
+// A terminal's rows as plain text, for those who follow what a pane prints.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -24,20 +23,6 @@ struct ChangedRow {
 
 /// The screen's rows that changed since the last call.
 std::vector<ChangedRow> take_changed_rows(TerminalState& state);
-
-struct HistoryLine {
-  std::string text;
-  /// The text goes on in the next line.
-  bool wraps = false;
-  /// More than plain text, so there is none: a prompt, links, coloured backgrounds,
-  /// characters that can't be seen.
-  bool rejected = false;
-  friend bool operator==(const HistoryLine&, const HistoryLine&) = default;
-};
-
-/// A line above the view; 0 is the oldest. None past the last one, and while the alternate
-/// screen is shown.
-std::optional<HistoryLine> read_history_line(const TerminalState& state, size_t index);
 
 /// If the content still shows what the terminal does: its line origin.
 std::optional<uint64_t> history_cache_valid(const TerminalState& state,

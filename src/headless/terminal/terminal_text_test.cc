@@ -9,10 +9,6 @@ namespace headless {
 void PrintTo(const ChangedRow& row, std::ostream* out) {
   *out << row.row << ": " << row.text;
 }
-void PrintTo(const HistoryLine& line, std::ostream* out) {
-  *out << '"' << line.text << '"' << (line.wraps ? " wraps" : "")
-       << (line.rejected ? " rejected" : "");
-}
 
 namespace {
 
@@ -44,47 +40,7 @@ TEST(ChangedRows, AreThoseSinceTheLastCall) {
   EXPECT_EQ(take_changed_rows(*state).front(), (ChangedRow{0, "xc"}));
 }
 
-TEST(HistoryLines, AreReadWhereTheyArePlainText) {
-  struct Case {
-    std::string_view output;
-    HistoryLine line;
-  };
-  const HistoryLine rejected{.rejected = true};
-  const Case cases[] = {
-      {"plain  ", {"plain"}},
-      {"\x1b[31mred\x1b[m", {"red"}},
-      {"a\u7aefe\u0301", {"a\u7aefe\u0301"}},
-      {"123456789 next", {"123456789 ", true}},
-      {"\x1b]133;A\x07$ ", rejected},
-      {"soft\u00ADhyphen", rejected},
-      {"join\u200Der", rejected},
-      {"\x1b[8mhidden\x1b[m", rejected},
-      {"\x1b[41mon red\x1b[m", rejected},
-      {"\x1b]8;;http://a\x07link\x1b]8;;\x07", rejected},
-      {"\x1b]10;#123456\x07\x1b]11;#123456\x07unseen", rejected},
-  };
-  for (const Case& c : cases) {
-    auto terminal = Terminal::create(10, 1).value();
-    Terminal::Lock state = terminal->lock();
-    state->feed_bytes(c.output, start);
-    state->feed_bytes("\r\n", start);
-    EXPECT_EQ(read_history_line(*state, 0), c.line) << c.output;
-  }
-}
-
-TEST(HistoryLines, AreThoseAboveTheView) {
-  auto terminal = Terminal::create(10, 1).value();
-  Terminal::Lock state = terminal->lock();
-  state->feed_bytes("1\r\n2\r\n3", start);
-  EXPECT_EQ(read_history_line(*state, 1)->text, "2");
-  EXPECT_FALSE(read_history_line(*state, 2));
-  state->term().scroll_display(1);
-  EXPECT_FALSE(read_history_line(*state, 1));
-  state->feed_bytes("\x1b[?1049h", start);
-  EXPECT_FALSE(read_history_line(*state, 0));
-}
-
-TEST(HistoryLines, BelongToAContentUntilTheTerminalChanges) {
+TEST(HistoryCache, BelongsToAContentUntilTheTerminalChanges) {
   auto terminal = Terminal::create(10, 2).value();
   Terminal::Lock state = terminal->lock();
   ScreenContent content;

@@ -14,6 +14,7 @@
 #include "corvel/formulas/formula_screen.h"
 #include "corvel/formulas/typesetting.h"
 #include "corvel/screen/screen_canvas.h"
+#include "corvel/screen/screen_painter.h"
 
 namespace corvel {
 
@@ -31,9 +32,12 @@ class FormulaOverlay final : public FormulaLayer,
   /// So many lines of the history are read here: the terminal scrolls on from there.
   int lines_above() const { return frame_.panel ? screen_.lines_above(*frame_.panel) : 0; }
 
+  /// What is marked in the panel, in place of the terminal's own selection.
+  std::optional<std::string> selected_text() const;
+
   void prepare_frame(const ScreenViewState& view, const std::optional<FormulaLayout>& layout,
                      vantor::Window& window, vantor::App& app) override;
-  void paint(vantor::Window& window, vantor::App& app) override;
+  void paint(ScreenPainter& painter, vantor::Window& window, vantor::App& app) override;
 
  private:
   enum class Button { Source, Copy, End };
@@ -43,29 +47,41 @@ class FormulaOverlay final : public FormulaLayer,
   };
 
   // formula_painter.cc
-  void paint_block(const FormulaPlacement& placed, bool is_panel, vantor::Window& window) const;
-  void paint_item(const FlowItem& item, vantor::Point place, vantor::Window& window) const;
-  void paint_text(std::string_view text, vantor::Point base_line, bool is_grid,
+  void paint_text(const FormulaPlacement& placed, ScreenPainter& painter,
                   vantor::Window& window) const;
+  void paint_formulas(const FormulaPlacement& placed, vantor::Window& window) const;
+  void paint_selection(ScreenPainter& painter, vantor::Window& window) const;
   void paint_buttons(vantor::Window& window) const;
 
   // Places in the window, in logical pixels.
   vantor::Bounds bounds_of(const FormulaPlacement& placed) const;
+  /// Where buttons may stand at the panel's right edge.
   vantor::Bounds button_strip() const;
+  /// Where buttons of this height cover no text of the panel.
+  std::optional<float> free_top(const vantor::Bounds& strip, float height) const;
+  /// Those that are seen.
   std::vector<PlacedButton> buttons() const;
   vantor::Hsla ink() const { return to_color(layout_.colors.foreground); }
   vantor::Hsla ground() const { return to_color(layout_.colors.background); }
 
   // formula_pointer.cc
-  enum class Taken { No, Quietly, WithChange };
+  enum class Taken {
+    No,
+    /// It's for others as well, but the overlay looks different now.
+    NoWithChange,
+    Quietly,
+    WithChange
+  };
   void listen(vantor::Window& window);
   template <class Event>
   void listen_for(Taken (FormulaOverlay::*react)(const Event&, bool is_over, vantor::App&),
                   vantor::Window& window);
   Taken on_press(const vantor::ButtonPress& press, bool is_over, vantor::App& app);
   Taken on_move(const vantor::PointerMove& move, bool is_over, vantor::App& app);
+  Taken follow_pointer(const vantor::PointerMove& move, bool is_over);
   Taken on_release(const vantor::ButtonRelease& release, bool is_over, vantor::App& app);
   Taken on_wheel(const vantor::WheelScroll& wheel, bool is_over, vantor::App& app);
+  Taken on_leave(const vantor::PointerLeave& leave, bool is_over, vantor::App& app);
   /// In device pixels from the block's upper left corner, wherever the panel is scrolled to.
   vantor::DevicePoint place_in_panel(vantor::Point point) const;
 
@@ -75,6 +91,12 @@ class FormulaOverlay final : public FormulaLayer,
   FormulaLayout layout_;
   FormulaFrame frame_;
   vantor::HitboxId hitbox_ = vantor::HitboxId::None;
+  /// How far the window is, which has a button in its corner.
+  vantor::Size window_size_;
+
+  /// The buttons come when the pointer does, so that the text loses nothing by them.
+  enum class Pointer { Away, Over, AtStrip } pointer_ = Pointer::Away;
+  vantor::Point press_point_;
 };
 
 }  // namespace corvel

@@ -49,37 +49,40 @@ TEST_F(FormulaOverlayTest, ShowsFormulasOnceTheyHavePictures) {
             "quad 0,0 200x100 #fafaf8\n"
             "text 19,34 \\(x\\) is\n"
             "quad 19,20 161x20 #fafaf8\n"
-            "quad 146,20 34x20 #fafaf8\n"
-            "quad 146,20 34x20 #4f96ad 15%\n"
             "text 38,34 is\n"
-            "text 151,33 TeX\n"
             "image 19,26 12x10\n");
 }
 
 TEST_F(FormulaOverlayTest, ShowsTheSourceInstead) {
   show("\\(x\\) is");
   shown.click({160, 30});
+  EXPECT_TRUE(sees("image")) << "there the window is closed";
+  shown.click({140, 30});
   EXPECT_TRUE(sees("∑") && !sees("image"));
   show("\\(y\\) and");
   EXPECT_TRUE(sees("∑") && !sees("image")) << "also that of new lines";
-  shown.click({160, 30});
+  shown.click({140, 30});
   EXPECT_TRUE(sees("TeX") && sees("image"));
+  shown.move({140, 90});
+  EXPECT_FALSE(sees("TeX")) << "the pointer went elsewhere";
 }
 
-TEST_F(FormulaOverlayTest, CopiesWhatIsSelected) {
-  show("\\(x\\) is\r\n\\(y\\)");
-  auto copied = [&] {
-    shown.click({160, 50});
-    return shown.platform->read_text_from_clipboard().value().value_or("");
-  };
-  EXPECT_EQ(copied(), "\\(x\\) is\n\\(y\\)") << "all of it";
+TEST_F(FormulaOverlayTest, CopiesWhatIsMarked) {
+  show("\\(x\\) is\r\n\\(y\\)\r\nend");
+  auto copied = [&] { return shown.platform->read_text_from_clipboard().value().value_or(""); };
+  shown.click({160, 70});
+  EXPECT_EQ(copied(), "\\(x\\) is\n\\(y\\)\nend") << "all of it";
   shown.press({22, 30});
-  shown.move({50, 30}, vantor::MouseButton::Left);
-  shown.release({50, 30});
-  EXPECT_TRUE(sees("quad 19,26 12x10 #489ad2 31%"));
-  EXPECT_TRUE(sees("text 151,53 ↓")) << "the place of the other button";
-  EXPECT_EQ(copied().substr(0, 5), "\\(x\\)") << "which leads back to the end";
-  EXPECT_FALSE(sees("#489ad2"));
+  shown.move({46, 30}, vantor::MouseButton::Left);
+  EXPECT_TRUE(sees("quad 19,20 26x20 #1c2024 26%")) << shown.seen();
+  shown.release({46, 30});
+  EXPECT_EQ(copied(), "\\(x\\) i");
+}
+
+TEST_F(FormulaOverlayTest, LeavesTheTextAroundAsItLooks) {
+  show("\x1b[31;9mold\x1b[m \\(x\\)");
+  const std::string text = shown.seen();
+  EXPECT_TRUE(text.substr(text.find("161x20")).contains("21x1 #a82c32")) << text;
 }
 
 TEST_F(FormulaOverlayTest, LetsTheWheelThroughWhereNothingCanMove) {

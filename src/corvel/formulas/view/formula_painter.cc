@@ -1,5 +1,6 @@
 // How the overlay looks.
-#include <algorithm>
+#include <cmath>
+#include <vector>
 
 #include "corvel/formulas/view/formula_overlay.h"
 #include "vantor/elements/caption_glyph.h"
@@ -11,42 +12,55 @@ using vantor::Bounds;
 using vantor::Point;
 
 static const vantor::Hsla button_tint = vantor::color_from_rgba_hex(0x4F96AD27);
-static const vantor::Hsla selection_tint = vantor::color_from_rgba_hex(0x489AD24F);
 
-void FormulaOverlay::paint(vantor::Window& window, vantor::App&) {
+void FormulaOverlay::paint(ScreenPainter& painter, vantor::Window& window, vantor::App&) {
   if (!screen_.reader.shows_source) {
-    for (const FormulaPlacement& placed : frame_.blocks) paint_block(placed, false, window);
-    if (frame_.panel) paint_block(*frame_.panel, true, window);
+    std::vector<const FormulaPlacement*> all;
+    for (const FormulaPlacement& placed : frame_.blocks) all.push_back(&placed);
+    if (frame_.panel) all.push_back(&*frame_.panel);
+    painter.paint_together([&] {
+      for (const FormulaPlacement* placed : all) paint_text(*placed, painter, window);
+    });
+    for (const FormulaPlacement* placed : all) paint_formulas(*placed, window);
   }
   if (!frame_.panel) return;
+  if (!screen_.reader.shows_source) paint_selection(painter, window);
+  if (!window.is_hovered(hitbox_)) pointer_ = Pointer::Away;
   paint_buttons(window);
   listen(window);
 }
 
-void FormulaOverlay::paint_block(const FormulaPlacement& placed, bool is_panel,
-                                 vantor::Window& window) const {
-  Bounds bounds = bounds_of(placed);
+void FormulaOverlay::paint_text(const FormulaPlacement& placed, ScreenPainter& painter,
+                                vantor::Window& window) const {
+  const Bounds bounds = bounds_of(placed);
   window.insert_quad(fill(bounds, ground()));
-  if (is_panel) bounds.size.width -= button_strip().size.width;
   vantor::Scoped clip = window.clip_to(bounds);
-  const float scale = layout_.metrics.scale;
-  const FormulaReader& reader = screen_.reader;
   for (const FlowItem& item : placed.block->items) {
-    if (item.y + item.height <= placed.offset || item.y >= placed.offset + placed.height())
-      continue;
-    const int aside = is_panel ? reader.sideways_offset(item) : 0;
+    if (item.formula || !placed.shows(item)) continue;
+    painter.paint_line(item.cells, {static_cast<int>(layout_.metrics.column_left(0)) + item.x,
+                                    placed.top + item.y - placed.offset});
+  }
+}
+
+void FormulaOverlay::paint_formulas(const FormulaPlacement& placed, vantor::Window& window) const {
+  const float scale = layout_.metrics.scale;
+  const Bounds bounds = bounds_of(placed);
+  vantor::Scoped clip = window.clip_to(Bounds::from_corners(
+      {bounds.left(), static_cast<float>(placed.top - placed.free_above) / scale},
+      {bounds.right(), static_cast<float>(placed.bottom + placed.free_below) / scale}));
+  for (const FlowItem& item : placed.block->items) {
+    if (!item.formula || !placed.shows(item)) continue;
+    const int aside = screen_.reader.sideways_offset(item);
     const Point place{
         static_cast<float>(static_cast<int>(layout_.metrics.column_left(0)) + item.x - aside),
         static_cast<float>(placed.top + item.y - placed.offset)};
-    const Bounds box =
-        Bounds{place, {static_cast<float>(item.width), static_cast<float>(item.height)}} *
-        (1 / scale);
-    const std::optional<ByteRange>& selected = reader.selection;
-    if (is_panel && selected && item.range.end > selected->start &&
-        item.range.start < selected->end)
-      window.insert_quad(fill(box, selection_tint));
-    paint_item(item, place, window);
-    if (!is_panel || !item.formula || box.size.width <= bounds.size.width) continue;
+    const vantor::Size size{static_cast<float>(item.width), static_cast<float>(item.height)};
+    // Within the first and the last pixel, so that no rounding moves or stretches it.
+    const Bounds inner{place + Point{0.25f, 0.25f}, {size.width - 0.5f, size.height - 0.5f}};
+    vantor::log_error_with_module(window.paint_image(
+        inner * (1 / scale), *item.formula->image->picture, {.keep_texels = true}));
+    const Bounds box = Bounds{place, size} * (1 / scale);
+    if (box.size.width <= bounds.size.width) continue;
     // A line that shows which part of it is seen.
     const float share = bounds.size.width / box.size.width;
     vantor::Hsla color = ink();
@@ -58,34 +72,20 @@ void FormulaOverlay::paint_block(const FormulaPlacement& placed, bool is_panel,
   }
 }
 
-/// `place` is in device pixels.
-void FormulaOverlay::paint_item(const FlowItem& item, Point place, vantor::Window& window) const {
+void FormulaOverlay::paint_selection(ScreenPainter& painter, vantor::Window& window) const {
+  const FormulaPlacement& panel = *frame_.panel;
+  const Bounds bounds = bounds_of(panel);
+  vantor::Scoped clip = window.clip_to(bounds);
   const float scale = layout_.metrics.scale;
-  if (!item.formula) {
-    const float base_line = place.y + static_cast<float>(item.baseline - item.y);
-    return paint_text(item.text, Point{place.x, base_line} * (1 / scale), item.is_plain_cells,
-                      window);
+  const int width = static_cast<int>(std::lround(bounds.size.width * scale));
+  for (const vantor::DeviceBounds& box : screen_.reader.selection_boxes(*panel.block, width)) {
+    const Point corner{static_cast<float>(box.origin.x),
+                       static_cast<float>(box.origin.y - panel.offset)};
+    window.insert_quad(fill(
+        {bounds.origin + corner * (1 / scale),
+         {static_cast<float>(box.size.width) / scale, static_cast<float>(box.size.height) / scale}},
+        painter.selection_color()));
   }
-  // Within the first and the last pixel, so that no rounding moves or stretches it.
-  const Bounds box{place + Point{0.25f, 0.25f},
-                   {static_cast<float>(item.width) - 0.5f, static_cast<float>(item.height) - 0.5f}};
-  vantor::log_error_with_module(
-      window.paint_image(box * (1 / scale), *item.formula->image->picture, {.keep_texels = true}));
-}
-
-void FormulaOverlay::paint_text(std::string_view text, Point base_line, bool is_grid,
-                                vantor::Window& window) const {
-  const CellMetrics& metrics = layout_.metrics;
-  const vantor::TextRun run{
-      .len = text.size(), .font = terminal_font(metrics.face), .color = ink()};
-  std::optional<float> cell_width;
-  if (is_grid) cell_width = static_cast<float>(metrics.cell_width) / metrics.scale;
-  const vantor::ShapedLine line =
-      window.text_system.shape_line(text, metrics.font_size, {&run, 1}, cell_width);
-  const float height = line.layout->ascent + line.layout->descent;
-  const float little = 0.1f / metrics.scale;  // or rounding could put it into the pixel before
-  vantor::log_error_with_module(
-      window.paint_line(line, base_line + Point{little, little - line.layout->ascent}, height));
 }
 
 void FormulaOverlay::paint_buttons(vantor::Window& window) const {
