@@ -79,7 +79,8 @@ TEST_F(DictationSettings, AreKeptInAFileOfTheirOwn) {
   EXPECT_EQ(std::distance(fs::directory_iterator(dir), {}), 1) << "no scratch file stays";
 
   EXPECT_EQ(voice_settings_file("/opt/ondrel-corvel-preview/corvel"), "voice-preview.json");
-  EXPECT_EQ(voice_settings_file("/opt/Ondrel-Corvel-Preview/corvel"), "voice.json");
+  EXPECT_EQ(voice_settings_file("/opt/Ondrel-Corvel-Preview/corvel"), "voice-preview.json");
+  EXPECT_EQ(voice_settings_file("/opt/ondrel-corvel-preview2/corvel"), "voice.json");
   EXPECT_EQ(voice_settings_file("ondrel-corvel-preview"), "voice.json");
 }
 

@@ -1,7 +1,9 @@
 #include "corvel/dictation/voice_settings.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "base/ascii.h"
 #include "base/json/record.h"
 #include "platform/os/program.h"
 #include "platform/os/temporary.h"
@@ -103,7 +105,9 @@ Result<SafeProfileDir> verify_profile_unchanged(const VoiceProfile& profile, IfN
 std::string voice_settings_file(std::string_view program) {
   // Two editions on one machine may share the folder, and not the file.
   auto folder = platform::parent_path(program);
-  bool is_preview = folder && platform::file_name(*folder) == "ondrel-corvel-preview";
+  bool is_preview = folder && std::ranges::equal(platform::file_name(*folder).value_or(""),
+                                                 std::string_view("ondrel-corvel-preview"), {},
+                                                 base::ascii_lower);
   return is_preview ? "voice-preview.json" : "voice.json";
 }
 
