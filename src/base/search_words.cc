@@ -25,6 +25,11 @@ std::vector<SearchWord> search_words(std::string_view typed) {
   return words;
 }
 
+std::string_view fit_search(std::string_view typed, std::string_view added) {
+  constexpr size_t longest = 4096;
+  return cut_utf8(added, longest - std::min(typed.size(), longest));
+}
+
 bool has_word(std::string_view text, const SearchWord& word) {
   for (size_t at = text.find(word.text); at != std::string_view::npos;
        at = text.find(word.text, at + 1)) {

@@ -16,6 +16,10 @@ struct SearchWord {
 
 std::vector<SearchWord> search_words(std::string_view typed);
 
+/// What of `added` still goes behind `typed`. A search has 4,096 bytes at most: whoever pastes a
+/// log looks for none of it, and would wait for every word.
+std::string_view fit_search(std::string_view typed, std::string_view added);
+
 bool has_word(std::string_view text, const SearchWord& word);
 
 }  // namespace base

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/control_chars.h"
+#include "base/search_words.h"
 
 namespace corvel {
 
@@ -64,7 +65,7 @@ void JumpModel::set_entries(std::vector<JumpEntry> entries, SlotId active_connec
 // ---- The query ----
 
 void JumpModel::append_text(std::string_view text) {
-  apply_query(query_ + base::sanitize_control_chars(text));
+  apply_query(query_ + base::sanitize_control_chars(base::fit_search(query_, text)));
 }
 
 void JumpModel::apply_query(std::string_view query) {

@@ -66,6 +66,16 @@ TEST(JumpSearch, ANumberAmongWordsIsAWholeOne) {
   }
 }
 
+TEST(JumpSearch, HasAnEnd) {
+  JumpModel list = model({pane("p1", "make")});
+  list.append_text("ma");
+  std::string log;
+  for (int i = 0; i < 100'000; ++i) log += "ж 端";
+  for (int i = 0; i < 2; ++i) list.append_text(log);
+  EXPECT_LE(list.query().size(), 4096u);
+  EXPECT_GT(list.query().size(), 4090u);
+}
+
 TEST(JumpSearch, TellsEachPlaceOnce) {
   JumpEntry entry = pane("p1", "make all");
   entry.row.title_sources = std::make_shared<PaneTitles>(PaneTitles{.terminal = "top secret"});

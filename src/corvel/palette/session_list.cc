@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/control_chars.h"
+#include "base/search_words.h"
 #include "base/trim.h"
 #include "base/unicode/graphemes.h"
 #include "base/unicode/letter_case.h"
@@ -215,7 +216,7 @@ bool SessionList::is_paused(const SessionRow& row) const {
 // ---- The filter ----
 
 void SessionList::type(std::string_view text) {
-  filter_ += base::without_controls(text);
+  filter_ += base::without_controls(base::fit_search(filter_, text));
   filter_changed();
 }
 

@@ -84,6 +84,22 @@ TEST_F(JumpStory, KeysChooseAndNoShortcutWorksBehindTheList) {
   EXPECT_EQ(asked(), "<no list 1>\r");
 }
 
+TEST_F(JumpStory, TheListScrollsNoFurtherThanItHasTo) {
+  open();
+  std::vector<std::string> titles;
+  for (int i = 1; i <= 30; ++i) titles.push_back(fmt::format("pane {}.", i));
+  tell(titles);
+  auto sees = [&](int pane) { return desk.seen().contains(fmt::format(" pane {}.", pane)); };
+  for (int i = 0; i < 8; ++i) desk.press("down", platform::VK_DOWN);
+  EXPECT_TRUE(!sees(1) && sees(2) && sees(9) && !sees(10));
+  for (int i = 0; i < 7; ++i) desk.press("up", platform::VK_UP);
+  EXPECT_TRUE(!sees(1) && sees(2) && sees(9)) << "the selected one is the first that is seen";
+  for (int i = 0; i < 7; ++i) desk.press("down", platform::VK_DOWN);
+  EXPECT_TRUE(sees(2) && sees(9));
+  desk.system->resize({940, 300});
+  EXPECT_TRUE(sees(9) && !sees(2) && !sees(10));
+}
+
 TEST_F(JumpStory, ThePaneThatIsShownOnlyClosesTheList) {
   open();
   tell({"shell"});

@@ -82,6 +82,13 @@ static Div& search_row(const JumpPanel& panel, bool is_narrow, const Material& m
                  .child(counter_text(*panel.model)));
 }
 
+/// No further than it has to, with so many rows in sight.
+static void reveal(size_t row, size_t shown, vantor::ScrollHandle& scroll) {
+  const float as_last = static_cast<float>(std::max(row + 1, shown) - shown) * jump_row_height;
+  const float as_first = static_cast<float>(row) * jump_row_height;
+  scroll.set_offset({0, -std::clamp(-scroll.offset().y, as_last, as_first)});
+}
+
 static vantor::AnyElement rows_of(const JumpPanel& panel, size_t shown, bool is_narrow,
                                   const Material& material) {
   JumpModel& model = *panel.model;
@@ -95,10 +102,10 @@ static vantor::AnyElement rows_of(const JumpPanel& panel, size_t shown, bool is_
         .text_color(material.muted_text())
         .child(model.status());
   }
-  if (std::exchange(model.scroll_to_selection, false)) {
-    vantor::UniformListScrollHandle scroll = panel.scroll;
-    scroll.reveal_item(model.selected().value_or(0), vantor::ScrollStrategy::Top);
-  }
+  vantor::ScrollHandle scroll = panel.scroll.base();
+  const bool is_other_height = std::abs(scroll.bounds().size.height - height) >= 1;
+  if (std::exchange(model.scroll_to_selection, false) || is_other_height)
+    reveal(model.selected().value_or(0), shown, scroll);
   auto make_rows = [model = panel.model, is_paused = panel.is_paused, choose = panel.on_choose,
                     is_narrow, material](const vantor::ListRows& rows, Window&, App&) {
     for (size_t row : rows) {
