@@ -25,8 +25,6 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
       focus_(cx.app().new_focus_handle()),
       activation_(window.observe_activation(cx.observer(
           [](Corvel& self, Window& window, Context& cx) { self.activation_changed(window, cx); }))),
-      appearance_(window.observe_appearance(
-          cx.observer([](Corvel&, Window&, Context& cx) { cx.notify(); }))),
       connections_(config_dir_, source_of(start), std::move(start.open_worker)),
       memory_(std::move(start.profile)),
       leave_(std::move(start.leave)),

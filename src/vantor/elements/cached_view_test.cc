@@ -82,7 +82,7 @@ class CachedViews : public testing::Test {
     shown.draw();
     return shown.update([](Root& root, auto&) { return std::exchange(root.log, {}); });
   }
-  static void nothing(Root&, auto&) {}
+  static void nothing(Root&, EntityContext<Root>&) {}
 };
 
 TEST_F(CachedViews, AreRenderedAgainOnlyWhenTheyChanged) {
@@ -98,6 +98,9 @@ TEST_F(CachedViews, AreRenderedAgainOnlyWhenTheyChanged) {
             }),
             "root a b ");
   EXPECT_EQ(drawn_after([](Root&, auto& cx) { cx.app().queue_window_refresh(); }), "root a b ");
+  // The colours of the system are in all that was drawn.
+  shown.system->callbacks->on_appearance_changed();
+  EXPECT_EQ(drawn_after(nothing), "root a b ");
 }
 
 TEST_F(CachedViews, FollowWhatTheyHaveRead) {

@@ -51,6 +51,7 @@ void Window::bounds_changed(App& app) {
 
 void Window::appearance_changed(App& app) {
   appearance_ = platform_window->appearance();
+  refresh();
   appearances_.notify(*this, app);
 }
 
