@@ -171,7 +171,10 @@ class Corvel {
   bool is_paused(const JumpEntry& entry) const;
   /// The same for a pane of any connection.
   void open_pane_of(ServerPane pane, Context& cx);
+  /// With the sessions.
   void open_palette(Window& window, Context& cx);
+  /// With the page that was shown last.
+  void open_settings(Window& window, Context& cx);
   void act_in_palette(PaletteAction action, Window& window, Context& cx);
   void carry_out(PaletteEffect effect, Window& window, Context& cx);
   MachinesBehind& machines() { return machines_; }
@@ -355,7 +358,8 @@ class Corvel {
 
   // ---- The session palette ----
 
-  void open_palette(const vantor::KeyPress& press, Window& window, Context& cx);
+  void open_settings(const vantor::KeyPress& press, Window& window, Context& cx);
+  void open_palette_with(Page page, Window& window, Context& cx);
   void leave_palette(Window& window, Context& cx);
   void tell_palette_of_loss(const PaneSlot& slot, const std::string& why, Context& cx);
 
@@ -381,6 +385,7 @@ class Corvel {
   void note_sessions(PaneSlot& slot, std::vector<ProjectedRow> panes,
                      std::shared_ptr<const ProjectedSession> session, std::string_view note,
                      Context& cx);
+  void note_reach(Context& cx);
   void keep_neighbours_warm();
   bool is_wanted_here(const PaneSlot& slot, const SessionEvent& event) const;
   /// False where the current connection finds the way by itself.
@@ -423,7 +428,6 @@ class Corvel {
   const HeadlessJobs headless_;
   const vantor::FocusHandle focus_;
   vantor::Subscription activation_;
-  vantor::Subscription appearance_;
 
   Connections connections_;
   ShownPane shown_;

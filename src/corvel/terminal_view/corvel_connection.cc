@@ -74,7 +74,9 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   const bool is_lost = slot.connected() || slot.is_listed;  // and no first try
   const bool is_current = connections_.is_current(slot);
   const bool was_asked = connections_.is_switching() ? connections_.was_asked(slot) : is_current;
+  const bool was_connected = slot.connected();
   slot.state = SlotState::Connecting{status.text, brings_terminal_back(slot)};
+  if (was_connected) note_reach(cx);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   if (is_lost && palette_.is_open()) {
     tell_palette_of_loss(slot, status.text, cx);
@@ -107,6 +109,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   base::Receiver<SessionEvent> events = connections_.attach(slot, std::move(attached));
   slot.session_events = relay_events(slot, std::move(events), &Corvel::on_event, window, cx);
   follow_session(slot);
+  note_reach(cx);
   if (is_current) {
     machines_.follow(cx);
     machines_.fetch(Fleet::FetchFor::Itself, cx);
@@ -131,6 +134,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   const bool was_there = slot.is_listed;
   connections_.fail(slot, failed.text);
+  note_reach(cx);
   // Whoever is on the way to another server only cares for that one.
   const bool is_switching = request_.is_pending() && connections_.is_switching();
   const bool is_awaited = is_switching ? connections_.was_asked(slot) : is_current;

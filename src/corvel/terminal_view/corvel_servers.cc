@@ -43,6 +43,12 @@ void Corvel::note_sessions(PaneSlot& slot, std::vector<ProjectedRow> panes,
   cx.notify();
 }
 
+/// A server has come or gone, and with it its panes and their calls.
+void Corvel::note_reach(Context& cx) {
+  jump_.refresh();
+  cx.notify();
+}
+
 void Corvel::apply(PaneSlot& slot, SessionEvent::SessionSnapshot& snapshot, Context& cx) {
   const PaneMeta before = std::exchange(slot.calls, snapshot.meta);
   note_sessions(slot, std::move(snapshot.panes), std::move(snapshot.session), {}, cx);

@@ -39,6 +39,7 @@ void JumpLayer::refresh() {
   if (!model_ || !model_->is_merged) return;
   std::vector<JumpEntry> entries;
   for (const auto& slot : connections_.slots().all()) {
+    if (!slot->connected()) continue;
     for (const ProjectedRow& row : slot->rows) entries.push_back({slot->label, row, slot->id});
   }
   model_->set_status({});

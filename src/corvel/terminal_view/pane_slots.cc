@@ -79,6 +79,7 @@ PaneSlot* PaneSlots::find(const SourceKind& source) const {
 PaneMeta PaneSlots::count_calls() const {
   PaneMeta sum;
   for (const auto& slot : slots_) {
+    if (!slot->connected()) continue;
     sum.waiting += slot->calls.waiting;
     sum.waiting_new += slot->calls.waiting_new;
   }

@@ -107,7 +107,7 @@ class PaneSlots {
   PaneSlot* find(SlotId id) const;
   PaneSlot* find(const SourceKind& source) const;
   const std::vector<std::unique_ptr<PaneSlot>>& all() const { return slots_; }
-  /// Panes that wait for the user, in all connections.
+  /// Panes that wait for the user, in all connections that are open.
   PaneMeta count_calls() const;
 
  private:

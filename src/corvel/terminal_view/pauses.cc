@@ -71,17 +71,17 @@ bool Pauses::reconcile(const PaneSlot& slot) {
 std::optional<Pauses::Place> Pauses::step(const PaneSlots& slots, const Place& from,
                                           int64_t count) const {
   std::vector<Place> panes;
-  std::vector<bool> paused;
+  std::vector<bool> passed_by;
   std::optional<size_t> current;
   for (const auto& slot : slots.all()) {
     for (const ProjectedRow& row : slot->rows) {
       panes.push_back({slot->id, row.pane_id});
-      paused.push_back(is_paused(*slot, row));
+      passed_by.push_back(!slot->connected() || is_paused(*slot, row));
       if (panes.back() == from) current = panes.size() - 1;
     }
   }
   if (!current) return std::nullopt;
-  return std::move(panes[step_unpaused(paused, *current, count)]);
+  return std::move(panes[step_unpaused(passed_by, *current, count)]);
 }
 
 Pauses::Toggled Pauses::toggle(const PaneSlots& slots, const PaneSlot& slot,

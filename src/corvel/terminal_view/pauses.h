@@ -41,7 +41,8 @@ class Pauses {
   // ---- Several connections in one window, each of whose workers knows only its own panes ----
 
   using Place = ServerPane;
-  /// So many panes on, or back, and round, past those that are paused. None where `from` isn't.
+  /// So many panes on, or back, and round, past those that are paused or whose server is away. None
+  /// where `from` isn't.
   std::optional<Place> step(const PaneSlots& slots, const Place& from, int64_t count) const;
   struct Toggled {
     SessionEvent::PauseResult result = SessionEvent::PauseResult::None;

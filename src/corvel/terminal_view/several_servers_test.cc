@@ -31,6 +31,8 @@ struct SeveralServers : ::testing::Test {
     }
     return text;
   }
+  /// Its rows stay while its worker looks for it.
+  void lose(SlotId server) { slots.find(server)->state = SlotState::Connecting{}; }
   PaneSlots slots;
 };
 
@@ -40,15 +42,17 @@ TEST_F(SeveralServers, StepsGoOverAllPanesAndRound) {
   EXPECT_EQ(Pauses({}).step(slots, {home, "p1"}, -1), (ServerPane{play, "p1"}));
   EXPECT_EQ(Pauses({}).step(slots, {home, "p1"}, -11), (ServerPane{play, "p1"}));
   EXPECT_EQ(Pauses({}).step(slots, {home, "gone"}, 1), std::nullopt);
-  slots.find(play)->reset();
+  lose(play);
   EXPECT_EQ(Pauses({}).step(slots, {home, "p1"}, -1), (ServerPane{work, "p2"}));
+  EXPECT_EQ(Pauses({}).step(slots, {work, "p2"}, 1), (ServerPane{home, "p1"}));
+  EXPECT_EQ(Pauses({}).step(slots, {play, "p1"}, 1), (ServerPane{home, "p1"}));
 }
 
 TEST_F(SeveralServers, ThePaneThatWaitsNextComesFirst) {
   EXPECT_EQ(next_waiting_pane(slots, {home, "p2"}, false), (ServerPane{work, "p1"}));
   EXPECT_EQ(next_waiting_pane(slots, {work, "p1"}, false), (ServerPane{play, "p1"}));
   EXPECT_EQ(next_waiting_pane(slots, {play, "p1"}, false), (ServerPane{work, "p1"}));
-  slots.find(play)->reset();
+  lose(play);
   EXPECT_EQ(next_waiting_pane(slots, {work, "p1"}, false), std::nullopt);
 }
 
@@ -57,7 +61,7 @@ TEST_F(SeveralServers, WhatIsBesideThePaneIsKeptAtHand) {
   EXPECT_EQ(plan({home, "p2"}), "3 1p1 0 ");
   EXPECT_EQ(plan({play, "p1"}), "1p1 1p2 2 ");
   EXPECT_EQ(plan({home, ""}), "4 0 0 ");
-  slots.find(work)->reset();
+  lose(work);
   EXPECT_EQ(plan({play, "p1"}), "2p1p2 2 ");
 }
 
