@@ -185,8 +185,9 @@ bool Palette::take_contents(SessionList::Contents contents, std::optional<PaneKe
   }
   const bool is_first = !before && now && now->source.instance_uuid == remembered_.instance_uuid;
   const bool had_selection = sessions_.selected().has_value();
-  sessions_.show(std::move(contents), std::move(active));
+  // First, so that the shown terminal has a row that can be selected.
   if (is_first && sessions_.expanded().empty()) sessions_.restore_expanded(remembered_.expanded);
+  sessions_.show(std::move(contents), std::move(active));
   if (!had_selection && sessions_.selected()) scroll_to(Scroll::ToSelection);
   return true;
 }

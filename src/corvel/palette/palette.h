@@ -114,6 +114,11 @@ class Palette {
   size_t paused_tabs = 0;
   /// The settings of headless servers can be shown.
   bool has_headless = false;
+  /// In use. The page on which it is chosen begins there.
+  Tone tone = Tone::System;
+
+  /// For a new one, which needn't wait for its server.
+  void open_at(Page page);
 
   // ---- What the servers say ----
 

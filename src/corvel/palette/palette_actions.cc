@@ -37,10 +37,14 @@ Effect Palette::carry_out(PaletteAction::Focus& focus) {
   return std::nullopt;
 }
 
-Effect Palette::carry_out(PaletteAction::ShowPage& show) {
-  if (!is_ready()) return std::nullopt;
-  page_ = show.page;
+void Palette::open_at(Page page) {
+  page_ = page;
   focus_ = settings_page(page_).start;
+  if (page_ == Page::Appearance) focus_ = AppearanceChoice(tone);
+}
+
+Effect Palette::carry_out(PaletteAction::ShowPage& show) {
+  if (is_ready()) open_at(show.page);
   return std::nullopt;
 }
 

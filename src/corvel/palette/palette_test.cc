@@ -422,7 +422,7 @@ TEST(Palette, TheFocusGoesOverWhatIsOffered) {
   story.palette.act({PaletteAction::ShowPage{Page::Appearance}});
   EXPECT_EQ(
       way(story.palette, false, {.face = Face::Hack}),
-      "(3) (3) (3) (3) (3) (3) (3) (3) (3) (3) (3) " + buttons({Back}) + "Сессии Оформление ");
+      "(3) (3) (3) (3) (3) (3) (3) (3) (3) (3) " + buttons({Back}) + "Сессии Оформление (3) ");
 }
 
 TEST(Palette, TheFocusLeavesWhatIsGone) {
@@ -458,7 +458,9 @@ TEST(Palette, TheFieldForAKeyIsThereForOnesOwn) {
 
 TEST(Palette, ChoicesAreSteppedThrough) {
   Story story;
+  story.palette.tone = Tone::Black;
   story.palette.act({PaletteAction::ShowPage{Page::Appearance}});
+  EXPECT_EQ(story.palette.focus(), Control(AppearanceChoice(Tone::Black))) << "the one in use";
   auto step = [&](AppearanceChoice from, bool right) {
     story.palette.act({PaletteAction::Focus{from}});
     auto action = story.palette.settings_step_action(right);
@@ -526,6 +528,16 @@ TEST(Palette, TheNextOneBeginsWhereTheLastOneEnded) {
   };
   EXPECT_EQ(rows("brain"), 5u);
   EXPECT_EQ(rows("another"), 3u) << "its groups have the same ids";
+
+  story.go_to("Сборка");
+  story.palette.expand_selected(true);
+  Palette next(story.palette.memory());
+  next.set_source(here, "local", pane("p1"));
+  next.show_sessions({.target = "local", .session = sample_session(work)}, pane("p1"), "");
+  const std::optional<RowKey>& selected = next.sessions().selected_key();
+  ASSERT_TRUE(selected && selected->pane());
+  EXPECT_EQ(*selected->pane(), pane("p1")) << "the terminal that is shown";
+
   story.palette.type("vim");
   memory = story.palette.memory();
   ASSERT_TRUE(memory.top);

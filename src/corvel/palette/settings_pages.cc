@@ -33,7 +33,8 @@ std::optional<SettingsPage> make_row(Page page) {
     case Page::Sessions:
       return SettingsPage{page, "settings-sessions", "Сессии", Button::Filter, of_sessions};
     case Page::Appearance:
-      return SettingsPage{page, "session-appearance", "Оформление", page, of_appearance};
+      return SettingsPage{page, "session-appearance", "Оформление", AppearanceChoice(Tone::System),
+                          of_appearance};
     case Page::Dictation:
       return SettingsPage{page, "settings-dictation", "Диктовка", Speech::On, of_dictation};
     case Page::Headless:  // what stands there has the keys by itself

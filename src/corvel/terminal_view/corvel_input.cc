@@ -92,7 +92,7 @@ bool Corvel::handle_shortcut(const vantor::KeyPress& press, Window& window, Cont
       // Pausing a tab.
       {is_ctrl_shift_s, &Corvel::toggle_pause},
       // The sessions and settings.
-      {is_comma_key, &Corvel::open_palette},
+      {is_comma_key, &Corvel::open_settings},
   };
   for (const Shortcut& shortcut : shortcuts) {
     if (!shortcut.matches(press.keystroke, vantor::last_platform_key())) continue;

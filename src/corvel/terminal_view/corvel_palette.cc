@@ -12,18 +12,29 @@ using Sent = Connections::Sent;
 
 // ---- Opening and leaving it ----
 
-void Corvel::open_palette(const vantor::KeyPress&, Window& window, Context& cx) {
-  open_palette(window, cx);
+void Corvel::open_settings(const vantor::KeyPress&, Window& window, Context& cx) {
+  open_settings(window, cx);
+}
+
+void Corvel::open_settings(Window& window, Context& cx) {
+  if (palette_.is_open()) return;
+  // A message says that its key leads to the sessions.
+  open_palette_with(message_.is_open() ? Page::Sessions : palette_.last_page(), window, cx);
 }
 
 void Corvel::open_palette(Window& window, Context& cx) {
-  if (palette_.is_open()) return;
+  if (!palette_.is_open()) return open_palette_with(Page::Sessions, window, cx);
+  palette_.open_sessions(*this, window, cx);
+  cx.notify();
+}
+
+void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
   if (memory_.is_awaiting() && !shown_) return cancel_connection(window, cx);
   if (memory_.is_awaiting()) memory_.forget();  // it is back, and the user may go elsewhere
   discard_selection();
   items_.forget(shown_);
   close_layers();
-  palette_.open().has_headless = config_dir_.has_value();
+  palette_.open(page, cx.app()).has_headless = config_dir_.has_value();
   window.focus(focus_);
   PaneSlot* connected = connections_.find_connected();
   if (!connections_.current().connected() && connected) connections_.make_current(*connected);
@@ -33,6 +44,7 @@ void Corvel::open_palette(Window& window, Context& cx) {
   palette_news_.tell_pauses();
   settings_.reload();
   palette_news_.tell_settings();
+  palette_.follow_page(*this, window, cx);
   cx.notify();
 }
 
@@ -112,7 +124,8 @@ void Corvel::apply(PaletteEffect::OpenPane& effect, Window&, Context& cx) {
 
 void Corvel::apply(PaletteEffect::SetFavorite& effect, Window&, Context&) {
   Palette& palette = *palette_.palette();
-  if (!config_dir_) return palette.show_settings_error("Не удалось сохранить настройки сессий");
+  if (!config_dir_)
+    return palette.show_settings_error("Не удалось сохранить настройки сессий: Нет профиля Corvel");
   auto settings = update_session_favorites(*config_dir_, effect.pane,
                                            effect.is_favorite ? Favorite::Add : Favorite::Remove);
   if (settings) {

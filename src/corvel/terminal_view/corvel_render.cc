@@ -39,6 +39,7 @@ AnyElement Corvel::render(Window& window, Context& cx) {
   check_drop(cx);
   if (palette_.take_lost_focus()) window.focus(focus_);
   name_window(window);
+  size_grid(window, cx);
   auto& root = div().size_full().relative().overflow_hidden();
   const SheetInsets insets = shelf_.insets(window);
   auto& page =
@@ -49,11 +50,16 @@ AnyElement Corvel::render(Window& window, Context& cx) {
     render_terminal(page, window, cx);
     if (!top && !composition_.is_empty()) root.child(render_composition(window));
   }
+  auto add_layers = [&](bool fills_window) {
+    for (Layer* layer : layers_ | std::views::reverse) {
+      if (layer->is_open() && layer->fills_window() == fills_window)
+        (layer->minds_frame() ? root : page).child(layer->render(*this, window, cx));
+    }
+  };
+  add_layers(true);
+  // Its buttons work whatever fills the window.
   if (!memory_.is_awaiting() && !message_.is_waiting()) root.child(render_status_bar(window, cx));
-  for (Layer* layer : layers_ | std::views::reverse) {
-    if (layer->is_open())
-      (layer->minds_frame() ? root : page).child(layer->render(*this, window, cx));
-  }
+  add_layers(false);
   if (auto hint = drop_hint(window)) root.child(drop_card(*hint, metrics_, window));
   render_dictation(root, window);
   if (!top || top->takes_text(*this)) {
@@ -74,7 +80,7 @@ AnyElement Corvel::render(Window& window, Context& cx) {
       .on_drop<vantor::ExternalPaths>(call(&Corvel::drop_files, cx))
       .on_action<corvel_appearance::OpenSettings>(
           cx.listener([](Corvel& self, const auto&, Window& window, Context& cx) {
-            self.open_palette(window, cx);
+            self.open_settings(window, cx);
           }));
 }
 
@@ -107,7 +113,6 @@ void Corvel::name_window(Window& window) {
 // ---- The terminal ----
 
 void Corvel::render_terminal(vantor::Div& root, Window& window, Context& cx) {
-  size_grid(window, cx);
   if (shown_) shown_.look_for_frame();
   mark_item_under_pointer(window);
   if (shown_) {

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "corvel/appearance/appearance_menu.h"
 #include "corvel/chrome/shelf.h"
 #include "corvel/palette/view/frame.h"
 #include "corvel/palette/view/palette_keys.h"
@@ -14,15 +15,20 @@ static SheetInsets insets_in(const vantor::Window& window) {
   return shelf_button_metrics(window.scale_factor(), true);
 }
 
-Palette& PaletteLayer::open() {
+Palette& PaletteLayer::open(Page page, const vantor::App& app) {
   palette_ = std::make_shared<Palette>(memory_);
+  palette_->tone = appearance_tone(app);
+  palette_->open_at(page);
   voice_ = std::make_shared<VoicePage>();
   view_ = {};
   return *palette_;
 }
 
 void PaletteLayer::close() {
-  if (palette_) memory_ = palette_->memory();
+  if (palette_) {
+    memory_ = palette_->memory();
+    last_page_ = palette_->page();
+  }
   palette_.reset();
   voice_.reset();
   close_headless();
@@ -80,6 +86,7 @@ vantor::AnyElement PaletteLayer::render(Corvel& corvel, Window& window, Context&
       self.act_in_palette(std::move(action), window, cx);
     });
   };
+  palette_->tone = appearance_tone(cx);
   if (palette_->page() != Page::Dictation) voice_->leave();
   std::function<vantor::AnyElement()> headless;
   if (headless_) headless = [view = *headless_] { return vantor::AnyElement(view); };

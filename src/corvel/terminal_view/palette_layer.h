@@ -13,7 +13,9 @@ namespace corvel {
 
 class PaletteLayer final : public Layer {
  public:
-  Palette& open();
+  Palette& open(Page page, const vantor::App& app);
+  /// As it was closed.
+  Page last_page() const { return last_page_; }
   /// Null while it is closed.
   Palette* palette() const { return palette_.get(); }
   /// Whether the terminal that has opened is what was chosen here.
@@ -54,6 +56,7 @@ class PaletteLayer final : public Layer {
   std::optional<vantor::Entity<HeadlessView>> headless_;
   bool has_lost_focus_ = false;
   PaletteMemory memory_;
+  Page last_page_ = Page::Sessions;
   PaletteViewMemory view_;
 };
 

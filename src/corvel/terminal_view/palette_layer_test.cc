@@ -82,6 +82,36 @@ TEST_F(PaletteStory, WhatTheTerminalPrintsBehindItDrawsNoFrame) {
   EXPECT_EQ(desk.system->frames_drawn, before);
 }
 
+TEST_F(PaletteStory, TheTerminalBehindItHasTheSizeOfTheWindow) {
+  open();
+  asked();
+  desk.system->resize({700, 400});
+  EXPECT_THAT(asked(), ::testing::MatchesRegex("<[0-9]+x[0-9]+>"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Проект"));
+}
+
+TEST_F(PaletteStory, OpensWithThePageThatWasShownLast) {
+  open();
+  desk.click(desk.place_of("Оформление"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Плавно"));
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr("$"));
+  open();
+  EXPECT_THAT(desk.seen(), HasSubstr("Плавно"));
+  // The status bar goes on working.
+  desk.click(desk.place_of("Тема: Авто"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Тема: Чёрное"));
+  desk.click(desk.place_of("Локально"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Проект"));
+  desk.click(desk.place_of("Оформление"));
+  escape();
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Failed{"the server is gone"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Сессии · Ctrl+,"));
+  open();
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Плавно"))) << "the sessions, as the message has it";
+}
+
 TEST_F(PaletteStory, AChosenPaneTakesThePlaceOfThePalette) {
   open();
   desk.type("vim");
@@ -155,7 +185,7 @@ TEST_F(PaletteStory, ABrainThatIsBackAtOnceGoesOnWithTheOpenForm) {
   EXPECT_THAT(desk.seen(), HasSubstr("Проект"));
   enter();
   desk.settle();
-  EXPECT_EQ(again.asked(), "<manage 0>");
+  EXPECT_EQ(again.asked(), "<129x27><manage 0>");
 }
 
 TEST_F(PaletteStory, FavouritesOfOtherClientsAreSeenAtOnce) {
@@ -346,6 +376,27 @@ TEST_F(TwoServers, TheJumpListHasThePanesOfBoth) {
   for (const char* key : {"i", "r", "c"}) desk.press(key);
   enter();
   EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+}
+
+TEST_F(TwoServers, OneThatIsAwayIsNeitherListedNorDoesItCall) {
+  auto session_now = session("Работа[: mail | : irc!]", "w");
+  work.session.send({SessionEvent::SessionSnapshot{.meta = {.waiting = 1},
+                                                   .instance_uuid = "w",
+                                                   .panes = session_now->rows,
+                                                   .session = session_now}});
+  EXPECT_THAT(desk.seen(), HasSubstr("NEEDS YOU 1"));
+  desk.press("ctrl-shift-o", 'O');
+  EXPECT_THAT(desk.seen(), HasSubstr("irc"));
+  work.connected->connection->mark_lost("the gateway was killed");
+  work.events.send({WorkerEvent::Status{"Связь потеряна"}});
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("irc")));
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("NEEDS YOU")));
+
+  Worker again("w");
+  std::swap(again.events, work.events);
+  again.attach();
+  EXPECT_THAT(desk.seen(), HasSubstr("irc"));
+  EXPECT_THAT(desk.seen(), HasSubstr("NEEDS YOU 1"));
 }
 
 TEST_F(TwoServers, WhenOneIsLostTheOtherOnesTreeIsBack) {

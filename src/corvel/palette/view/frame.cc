@@ -200,6 +200,12 @@ std::string shown_title(std::string_view title) {
   return is_cut ? shown + "…" : shown;
 }
 
+std::string shown_detail(std::string_view detail) {
+  bool is_cut = false;
+  std::string shown = base::sanitize_control_chars(cut(detail, is_cut));
+  return is_cut ? shown + "…" : shown;
+}
+
 float text_width(vantor::Window& window, std::string_view text, float size, float weight) {
   if (text.empty()) return 0;
   vantor::TextRun run{.len = text.size()};

@@ -103,6 +103,8 @@ vantor::Div& line(std::string text, float size, float height, const vantor::Hsla
 std::string shown_name(std::string_view name);
 /// The same for a title that a program has set: its first line.
 std::string shown_title(std::string_view title);
+/// The same for several things that stand beside each other: a break in one hides none of them.
+std::string shown_detail(std::string_view detail);
 float text_width(vantor::Window& window, std::string_view text, float size, float weight);
 
 }  // namespace corvel

@@ -69,7 +69,7 @@ class KeyPressInPalette {
     const auto last = static_cast<int64_t>(palette_.machines.count()) - 1;
     const auto* row = std::get_if<FleetRow>(&palette_.focus());
     const int64_t at = row ? static_cast<int64_t>(row->index) : -1;
-    constexpr int64_t page = 8;
+    const auto page = static_cast<int64_t>(memory_.machines_per_page());
     auto go_to = [&](int64_t to) {
       if (last < 0) return;
       palette_.act(

@@ -190,6 +190,58 @@ TEST_F(PaletteViewTest, TheSelectedRowIsSeenAndOthersKeepTheirPlace) {
   EXPECT_LT(page, 15u);
 }
 
+TEST_F(PaletteViewTest, TheNextOneBeginsWithTheShownTerminalInSight) {
+  open(many());
+  with_palette([](Palette& palette) { palette.act(*palette.action_of(Button::ExpandAll)); });
+  EXPECT_FALSE(find("x50"));
+  shown->update([](Client& self, auto& cx) {
+    auto session = sample_session(many());
+    const PaneKey active{"local", session->rows[50].instance_uuid, session->rows[50].pane_id};
+    self.palette = std::make_shared<Palette>(self.palette->memory());
+    self.memory = {};
+    self.palette->set_source(here, "local", active);
+    self.palette->show_sessions({.target = "local", .session = session}, active, "");
+    cx.notify();
+  });
+  EXPECT_TRUE(find("x50"));
+  EXPECT_EQ(selected(), "x50");
+}
+
+TEST_F(PaletteViewTest, NamesBeginWithTheirPaneInALowWindow) {
+  open("Проект[: make vim]");
+  shown->system->resize({1000, 260});
+  click("Проект");
+  with_palette([](Palette& palette) {
+    palette.move_selection(2);
+    palette.act({PaletteAction::ToggleNames{*palette.sessions().selected_key()->pane()}});
+  });
+  for (int frame = 0; frame < 3; ++frame) EXPECT_TRUE(find("vim")) << frame;
+}
+
+TEST_F(PaletteViewTest, APageOfMachinesIsAsLongAsTheWindowIsHigh) {
+  open("Проект[: make]");
+  with_palette([](Palette& palette) {
+    Machines::Catalog machines;
+    for (int i = 0; i < 100; ++i) machines.places.push_back({{fmt::format("m{}", i), 1}, "far"});
+    palette.set_source(here, "far:office", {});
+    palette.machines.are_offered = true;
+    palette.machines.set_catalog(std::make_shared<Machines::Catalog>(std::move(machines)));
+  });
+  auto page = [&](float height) {
+    shown->system->resize({940, height});
+    with_palette([](Palette& palette) { palette.act({PaletteAction::Focus{FleetRow{0}}}); });
+    shown->draw();
+    return shown->update([](Client& self, auto&) {
+      press_palette_key(*self.palette, self.memory, {.keystroke = {.key = "pagedown"}}, {});
+      return std::get<FleetRow>(self.palette->focus()).index;
+    });
+  };
+  const size_t low = page(300);
+  const size_t high = page(900);
+  EXPECT_TRUE(low > 1 && low < 6) << low;
+  EXPECT_TRUE(high > 14 && high < 20) << high;
+}
+
 TEST_F(PaletteViewTest, HasRoomForSomethingInEveryWindow) {
   open("Проект[: make vim]");
   for (float width : {360, 450, 700, 2000}) {
@@ -207,10 +259,14 @@ TEST_F(PaletteViewTest, NamesOfOthersBreakNothing) {
   ProjectedRow& row = session->spaces[0].tabs[0].panes[0].row;
   row.title = "first\nsecond" + std::string(1'000'000, 'x');
   row.directory = std::string(1'000'000, 'y');
+  session->rows[0].space_label = "a\nb";
+  session->rows[0].directory = "/home";
+  const PaneKey active{"local", session->rows[0].instance_uuid, session->rows[0].pane_id};
   with_palette([&](Palette& palette) {
-    palette.show_sessions({.target = "local", .session = session}, {}, "");
+    palette.show_sessions({.target = "local", .session = session}, active, "");
     palette.act(*palette.action_of(Button::ExpandAll));
   });
+  EXPECT_TRUE(find("Текущая панель · a b · s1 · /home")) << shown->seen();
   EXPECT_TRUE(find("a\\u{1b}[31m\\nb"));
   EXPECT_TRUE(find("first…"));
 }

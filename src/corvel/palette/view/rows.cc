@@ -175,7 +175,7 @@ Div& leaf_row(const FrameRef& frame, size_t index, const RowLook& look, Window& 
 
   Div& body = leaf_body(frame, look, {PaletteAction::Pick{key}});
   const std::string title = sessions.title(row);
-  body.child(text_block(key.pane() ? shown_title(title) : title, shown_title(sessions.detail(row)),
+  body.child(text_block(key.pane() ? shown_title(title) : title, shown_detail(sessions.detail(row)),
                         look, room, false, window));
   if (const PaneKey* pane = key.pane())
     body.child(star(frame, *pane, look)).child(names_button(frame, *pane, look, names.has_value()));
@@ -313,7 +313,7 @@ static Div& server_line(const FrameRef& frame, const ServerRow& row, const RowLo
   using Kind = ServerRow::Kind;
   const Palette& palette = *frame->palette;
   const ServerTree& servers = palette.servers();
-  const std::string detail = shown_title(servers.detail(row));
+  const std::string detail = shown_detail(servers.detail(row));
   if (row.kind == Kind::Tab) {
     const vantor::Hsla& color =
         servers.is_paused(row) ? frame->material.amber() : frame->material.muted_text();
@@ -397,7 +397,7 @@ Div& unavailable_servers(const PaletteFrame& frame) {
   for (const UnavailableServer& server : frame.palette->unavailable) {
     std::string text =
         server.detail.empty() ? server.label : fmt::format("{} · {}", server.label, server.detail);
-    block.child(line(shown_title(text), 12, 16, frame.material.muted_text()));
+    block.child(line(shown_detail(text), 12, 16, frame.material.muted_text()));
   }
   return div().pt(6).child(block);
 }

@@ -23,8 +23,15 @@ void PaletteViewMemory::reveal_voice_setting(size_t row, bool has_notice) const 
 }
 
 size_t PaletteViewMemory::rows_per_page() const {
-  const vantor::ListState& rows = state_->rows;
-  const size_t first = rows.logical_scroll_top().item_ix;
+  return items_per_page(state_->rows, 0);
+}
+size_t PaletteViewMemory::machines_per_page() const {
+  return items_per_page(state_->machines, 1);
+}
+
+/// One of those that can be seen stays in sight. `lead` items before them are no rows.
+size_t PaletteViewMemory::items_per_page(const vantor::ListState& rows, size_t lead) {
+  const size_t first = std::max(rows.logical_scroll_top().item_ix, lead);
   size_t row = first;
   while (row < rows.item_count()) {
     std::optional<Bounds> bounds = rows.bounds_for_item(row);
@@ -61,6 +68,7 @@ void PaletteViewMemory::follow_machines(size_t count, size_t shown) const {
 std::optional<size_t> PaletteViewMemory::follow(Palette& palette, size_t lead, size_t tail,
                                                 float window_height) const {
   State& state = *state_;
+  const bool is_new = state.rows.item_count() == 0;
   const bool has_servers = palette.servers().is_open();
   const uint64_t generation =
       has_servers ? palette.servers().generation() : palette.sessions().generation();
@@ -79,6 +87,9 @@ std::optional<size_t> PaletteViewMemory::follow(Palette& palette, size_t lead, s
     std::optional<size_t> row = palette.top ? palette.find_row(palette.top->row) : std::nullopt;
     if (row) {
       state.rows.scroll_to({lead + *row, palette.top->offset});
+      // Nobody has chosen the row yet that Enter would go to.
+      if (is_new) wanted = palette.selected_row();
+      if (wanted) reveal(lead + *wanted, window_height);
     } else {
       scroll = Palette::Scroll::ToSelection;
     }
@@ -87,7 +98,9 @@ std::optional<size_t> PaletteViewMemory::follow(Palette& palette, size_t lead, s
     wanted = palette.selected_row();
     const bool has_names = !has_servers && palette.sessions().names();
     if (wanted && has_names) {
-      state.rows.scroll_to({lead + *wanted, 0});  // they may need all the room there is
+      // They may need all the room there is, and more: the row is never seen as a whole.
+      state.rows.scroll_to({lead + *wanted, 0});
+      wanted.reset();
     } else if (wanted) {
       reveal(lead + *wanted, window_height);
     }

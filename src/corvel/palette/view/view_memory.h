@@ -35,8 +35,9 @@ class PaletteViewMemory {
   void reveal_setting(size_t row) const;
   /// The same on the page for dictation. Below its rows a notice may take room.
   void reveal_voice_setting(size_t row, bool has_notice) const;
-  /// How many rows Page Up and Page Down go.
+  // How many rows Page Up and Page Down go.
   size_t rows_per_page() const;
+  size_t machines_per_page() const;
   /// What ends a form stands below all that it says.
   void reveal_submit(bool has_focus) const;
   /// For Page Up and Page Down in a form.
@@ -77,6 +78,7 @@ class PaletteViewMemory {
     std::optional<Edge> edge;
   };
 
+  static size_t items_per_page(const vantor::ListState& rows, size_t lead);
   void keep_place(const Palette& palette, size_t lead, size_t count) const;
   void reveal(size_t item, float window_height) const;
   void note_edge(Palette& palette, size_t lead) const;

@@ -41,6 +41,11 @@ AnyElement ServersView::render(Window& window, Context& cx) {
       .track_focus(focus_)
       .capture_key_down(take(&ServersView::capture_key))
       .on_key_down(take(&ServersView::on_key_down))
+      // Ctrl+comma in a file viewer.
+      .on_action<corvel_appearance::OpenSettings>(
+          cx.listener([](ServersView& self, const auto&, Window& window, Context& cx) {
+            self.choose_theme(window, cx);
+          }))
       .on_key_up(cx.listener([](ServersView& self, const vantor::KeyRelease& release, Window&,
                                 Context&) { self.paste_latch_.release(release.keystroke.key); }));
 }

@@ -134,8 +134,7 @@ void ServersView::on_key_down(const vantor::KeyPress& press, Window& window, Con
   if (settings_) return;  // they had it first
   bool is_taken = is_comma_key(press.keystroke);
   if (is_taken) {
-    bool has_list = door_.view().is<DoorView::List>() || door_.view().is<DoorView::Unavailable>();
-    if (has_list && !press.is_held) this->press({DoorAction::Theme}, window, cx);
+    if (!press.is_held) choose_theme(window, cx);
   } else if (door_.view().is<DoorView::Page>()) {
     is_taken = press_page_key(press, window, cx);
   } else {
@@ -144,6 +143,12 @@ void ServersView::on_key_down(const vantor::KeyPress& press, Window& window, Con
   if (!is_taken) return;
   cx.app().stop_propagation();
   cx.notify();
+}
+
+void ServersView::choose_theme(Window& window, Context& cx) {
+  const DoorView& view = door_.view();
+  if (view.is<DoorView::List>() || view.is<DoorView::Unavailable>())
+    press({DoorAction::Theme}, window, cx);
 }
 
 /// Keys that go through the rows, wherever on the list the focus is.

@@ -72,6 +72,8 @@ class ServersView {
   /// Before a field has them.
   void capture_key(const vantor::KeyPress& press, Window& window, Context& cx);
   void on_key_down(const vantor::KeyPress& press, Window& window, Context& cx);
+  /// From the list. Whoever does something else there goes on with that.
+  void choose_theme(Window& window, Context& cx);
   bool press_key(const vantor::KeyPress& press, Window& window, Context& cx);
   bool press_list_key(const vantor::KeyPress& press, Window& window, Context& cx);
   bool press_page_key(const vantor::KeyPress& press, Window& window, Context& cx);

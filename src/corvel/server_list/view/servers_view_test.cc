@@ -95,6 +95,20 @@ TEST_F(ServersWindow, AnInvitationIsLookedAtAndThenAccepted) {
   EXPECT_EQ(std::get<headless::PairingInvitation>(*connected_).token, "secret");
 }
 
+TEST_F(ServersWindow, TheSettingsThatAFileViewerAsksForOpenInFrontOfTheList) {
+  open();
+  auto ask = [](vantor::Window& window, vantor::App& app) {
+    window.dispatch_action(corvel_appearance::OpenSettings(), app);
+  };
+  shown_->with_window(ask);
+  EXPECT_THAT(seen(), HasSubstr("Тема окон Corvel"));
+  press({"escape"});
+  copy(invitation());
+  press({"ctrl-v"});
+  shown_->with_window(ask);
+  EXPECT_THAT(seen(), HasSubstr("Проверьте сервер")) << "somebody does something else there";
+}
+
 TEST_F(ServersWindow, WhatIsNoInvitationIsToldApart) {
   open();
   press({"ctrl-v"});
