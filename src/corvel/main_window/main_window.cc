@@ -24,8 +24,7 @@ namespace {
 
 Future<void> save_soon(WeakEntity<MainWindow> view, AsyncContext cx) {
   co_await cx.timer(std::chrono::milliseconds(250));
-  (void)cx.update(
-      [&](App& app) { return view.update(app, [](MainWindow& self) { self.placement->save(); }); });
+  (void)view.update(cx, [](MainWindow& self) { self.placement->save(); });
 }
 
 Future<void> nothing_to_wait_for() {

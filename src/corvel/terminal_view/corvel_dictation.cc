@@ -40,11 +40,9 @@ class Corvel::DictationScene final : public DictationWindow {
 Dictation Corvel::make_dictation(SpeechService service, const Window& window, Context& cx) {
   auto enter = [view = cx.weak(), app = cx.app().to_async_context(),
                 window = window.id](const std::function<void(DictationWindow&)>& step) {
-    (void)app.update_window(window, [&](Window& window, vantor::App& app) {
-      (void)view.update(app, [&](Corvel& self, Context& cx) {
-        DictationScene scene(self, window, cx);
-        step(scene);
-      });
+    (void)view.update(app, window, [&](Corvel& self, Window& window, Context& cx) {
+      DictationScene scene(self, window, cx);
+      step(scene);
     });
   };
   auto start_turn = [service = std::move(service)](platform::Secret key, SpeechChoice choice) {

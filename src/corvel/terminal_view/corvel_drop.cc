@@ -57,11 +57,9 @@ void Corvel::follow_copy(uint64_t copy, base::Receiver<DropNews> news, Context& 
       while (goes_on) {
         std::optional<DropNews> next = co_await vantor::next(news);
         const DropNews told = next ? *std::move(next) : DropNews{"Копирование прервано", true};
-        auto is_wanted = cx.update([&](vantor::App& app) {
-          return view.update(app,
-                             [&](Corvel& self, Context& cx) { return self.tell(copy, told, cx); });
-        });
-        goes_on = is_wanted && *is_wanted && **is_wanted && !told.is_last;
+        auto is_wanted =
+            view.update(cx, [&](Corvel& self, Context& cx) { return self.tell(copy, told, cx); });
+        goes_on = is_wanted.value_or(false) && !told.is_last;
       }
     }).detach();
 }
@@ -78,10 +76,8 @@ void Corvel::expire_drop_text(uint64_t number, Context& cx) {
   cx.spawn([number](vantor::WeakEntity<Corvel> view,
                     vantor::AsyncContext cx) -> vantor::Future<void> {
       co_await cx.timer(std::chrono::seconds(30));
-      (void)cx.update([&](vantor::App& app) {
-        return view.update(app, [&](Corvel& self, Context& cx) {
-          if (self.drop_.expire(number)) cx.notify();
-        });
+      (void)view.update(cx, [&](Corvel& self, Context& cx) {
+        if (self.drop_.expire(number)) cx.notify();
       });
     }).detach();
 }

@@ -44,10 +44,8 @@ void Corvel::check_paths(Context& cx) {
       if (batch.token.expired()) co_return;
       FoundPaths found =
           co_await cx.background().spawn([batch] { return check_screen_paths(batch); });
-      (void)cx.update([&](vantor::App& app) {
-        return view.update(app, [&](Corvel& self, Context& cx) {
-          if (self.items_.finish(batch, std::move(found))) self.check_paths(cx);
-        });
+      (void)view.update(cx, [&](Corvel& self, Context& cx) {
+        if (self.items_.finish(batch, std::move(found))) self.check_paths(cx);
       });
     }).detach();
 }

@@ -40,24 +40,19 @@ void Corvel::insert_picture(std::shared_ptr<PicturePaste> picture, Context& cx) 
   request_.begin_picture(picture);
   auto send = [view = cx.weak(), app = cx.app().to_async_context(),
                picture = std::weak_ptr(picture)](FarCommand&& command) mutable {
-    auto sent = app.update([&](vantor::App& app) {
-      return view.update(app, [&](Corvel& self, Context&) {
-        self.check_picture();
-        return self.request_.picture() == picture.lock() && self.request_.picture() &&
-               self.connections_.send(std::move(command)) == Connections::Sent::Yes;
-      });
+    auto sent = view.update(app, [&](Corvel& self, Context&) {
+      self.check_picture();
+      return self.request_.picture() == picture.lock() && self.request_.picture() &&
+             self.connections_.send(std::move(command)) == Connections::Sent::Yes;
     });
-    return sent && *sent && **sent;
+    return sent.value_or(false);
   };
   cx.spawn([steps = picture->run(std::move(send)), picture = std::weak_ptr(picture)](
                vantor::WeakEntity<Corvel> view,
                vantor::AsyncContext cx) mutable -> vantor::Future<void> {
       std::optional<std::string> problem = co_await steps;
-      (void)cx.update([&](vantor::App& app) {
-        return view.update(app, [&](Corvel& self, Context& cx) {
-          if (auto finished = picture.lock())
-            self.finish_picture(*finished, std::move(problem), cx);
-        });
+      (void)view.update(cx, [&](Corvel& self, Context& cx) {
+        if (auto finished = picture.lock()) self.finish_picture(*finished, std::move(problem), cx);
       });
     }).detach();
 }

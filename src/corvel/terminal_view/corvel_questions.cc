@@ -23,9 +23,7 @@ void Corvel::ask(vantor::PromptRequest question, Answered answered, Window& wind
                vantor::WeakEntity<Corvel> view,
                vantor::AsyncContext cx) mutable -> vantor::Future<void> {
       const bool is_yes = co_await vantor::next(answer) == 1;
-      (void)cx.update([&](vantor::App& app) {
-        return view.update(app, [&](Corvel& self, Context& cx) { answered(is_yes, self, cx); });
-      });
+      (void)view.update(cx, [&](Corvel& self, Context& cx) { answered(is_yes, self, cx); });
     }).detach();
 }
 

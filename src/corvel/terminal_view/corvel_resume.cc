@@ -17,10 +17,8 @@ void Corvel::begin_resume(RememberedTerminal remembered, Window& window, Context
   resume_deadline_ = cx.spawn(
       [](vantor::WeakEntity<Corvel> view, vantor::AsyncContext cx) -> vantor::Future<void> {
         co_await cx.timer(15s);
-        (void)cx.update([&](vantor::App& app) {
-          return view.update(app, [](Corvel& self, Context& cx) {
-            if (self.memory_.is_awaiting() && !self.shown_) self.fail_resume(cx);
-          });
+        (void)view.update(cx, [](Corvel& self, Context& cx) {
+          if (self.memory_.is_awaiting() && !self.shown_) self.fail_resume(cx);
         });
       });
 }

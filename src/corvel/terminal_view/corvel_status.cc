@@ -86,10 +86,8 @@ void Corvel::flash_notice(std::string text, Context& cx) {
   cx.spawn([number](vantor::WeakEntity<Corvel> view,
                     vantor::AsyncContext cx) -> vantor::Future<void> {
       co_await cx.timer(std::chrono::seconds(2));
-      (void)cx.update([&](vantor::App& app) {
-        return view.update(app, [&](Corvel& self, Context& cx) {
-          if (self.notices_.end(number)) cx.notify();
-        });
+      (void)view.update(cx, [&](Corvel& self, Context& cx) {
+        if (self.notices_.end(number)) cx.notify();
       });
     }).detach();
 }

@@ -71,13 +71,11 @@ void MachinesBehind::fetch(Fleet::FetchFor whom, Context& cx) {
   cx.spawn([server = std::move(server), fleet = fleet_, fetch = *std::move(begun)](
                vantor::WeakEntity<Corvel> view, vantor::AsyncContext cx) -> vantor::Future<void> {
       auto tell = [&](auto what) {
-        auto told = cx.update([&](vantor::App& app) {
-          return view.update(app, [&](Corvel& self, Context& cx) {
-            MachinesBehind& machines = self.machines();
-            return machines.fleet_ == fleet && what(machines, cx);
-          });
+        auto told = view.update(cx, [&](Corvel& self, Context& cx) {
+          MachinesBehind& machines = self.machines();
+          return machines.fleet_ == fleet && what(machines, cx);
         });
-        return told && *told && **told;
+        return told.value_or(false);
       };
       auto list = co_await cx.background().spawn(
           [server, cancel = fetch.cancel] { return list_fleet_machines(server, cancel); });
@@ -171,11 +169,9 @@ void MachinesBehind::open(const headless::Route& route, Context& cx) {
       auto worker = co_await cx.background().spawn([server, opening] {
         return spawn_fleet_place_worker(server, opening.place, opening.cancel);
       });
-      (void)cx.update([&](vantor::App& app) {
-        return view.update(app, [&](Corvel& self, Context& cx) {
-          if (self.machines().fleet_ == fleet)
-            self.machines().finish_opening(opening, std::move(worker), cx);
-        });
+      (void)view.update(cx, [&](Corvel& self, Context& cx) {
+        if (self.machines().fleet_ == fleet)
+          self.machines().finish_opening(opening, std::move(worker), cx);
       });
     }).detach();
 }

@@ -28,12 +28,11 @@ vantor::TaskHandle<void> relay(base::Receiver<Event> events, View& self, vantor:
         while (is_wanted) {
           std::optional<Event> event = co_await vantor::next(events);
           if (!event) co_return;
-          auto told = cx.update_window(window, [&](vantor::Window& window, vantor::App& app) {
-            return view.update(app, [&](View& self, vantor::EntityContext<View>& cx) {
-              return take(self, *std::move(event), window, cx);
-            });
-          });
-          is_wanted = told && *told && **told;
+          auto told = view.update(
+              cx, window, [&](View& self, vantor::Window& window, vantor::EntityContext<View>& cx) {
+                return take(self, *std::move(event), window, cx);
+              });
+          is_wanted = told.value_or(false);
         }
       });
 }

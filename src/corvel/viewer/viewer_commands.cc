@@ -209,9 +209,7 @@ void Viewer::show_details(Window& window, Context& cx) {
   cx.spawn([answer = std::move(answer)](vantor::WeakEntity<Viewer> view,
                                         vantor::AsyncContext cx) -> vantor::Future<void> {
       co_await vantor::next(answer);
-      (void)cx.update([&](vantor::App& app) {
-        return view.update(app, [](Viewer& self, Context&) { self.is_prompt_open_ = false; });
-      });
+      (void)view.update(cx, [](Viewer& self, Context&) { self.is_prompt_open_ = false; });
     }).detach();
 }
 

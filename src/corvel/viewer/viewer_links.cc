@@ -132,11 +132,9 @@ void Viewer::ask_about_link(std::string url, Window& window, Context& cx) {
   cx.spawn([answer = std::move(answer), url = std::move(url), document = reader_.document()](
                vantor::WeakEntity<Viewer> view, vantor::AsyncContext cx) -> vantor::Future<void> {
       const bool is_yes = co_await vantor::next(answer) == 1;
-      (void)cx.update([&](App& app) {
-        return view.update(app, [&](Viewer& self, Context& cx) {
-          self.is_prompt_open_ = false;
-          if (is_yes && self.reader_.document() == document) cx.app().open_url(url);
-        });
+      (void)view.update(cx, [&](Viewer& self, Context& cx) {
+        self.is_prompt_open_ = false;
+        if (is_yes && self.reader_.document() == document) cx.app().open_url(url);
       });
     }).detach();
 }

@@ -101,14 +101,12 @@ void Viewer::fetch(Window& window, Context& cx) {
                            .highlighting = highlighting()});
   if (!started) return fail("Could not start the viewer worker: " + started.error().text);
   load_ = *std::move(started);
-  load_task_ = cx.spawn([result = std::move(load_->result), window = window.to_async_context(cx)](
-                            WeakEntity<Viewer> view, AsyncContext) mutable -> Future<void> {
+  load_task_ = cx.spawn([result = std::move(load_->result), window = window.id](
+                            WeakEntity<Viewer> view, AsyncContext cx) mutable -> Future<void> {
     std::optional<LoadedDocument> loaded = co_await vantor::next(result);
     if (!loaded) co_return;
-    (void)window.update([&](Window& window, App& app) {
-      return view.update(app, [&](Viewer& self, Context& cx) {
-        self.finish_load(*std::move(loaded), window, cx);
-      });
+    (void)view.update(cx, window, [&](Viewer& self, Window& window, Context& cx) {
+      self.finish_load(*std::move(loaded), window, cx);
     });
   });
 }
@@ -181,24 +179,22 @@ void Viewer::change_document(ViewMode mode, Context& cx) {
     if (!reader_.is_preparing()) change_task_ = {};
     return;
   }
-  change_task_ = cx.spawn([change = *std::move(change)](WeakEntity<Viewer> view,
-                                                        AsyncContext cx) -> Future<void> {
-    auto document = co_await cx.background().spawn([change] { return change.make(); });
-    (void)cx.update([&](App& app) {
-      return view.update(app, [&](Viewer& self, Context& cx) {
-        const std::optional<Reader::Target>& target = self.reader_.target();
-        Reader::View shown{.top_row = self.surface_.top_row(),
-                           .has_target_centred = target && self.surface_.is_centred(target->row)};
-        if (!self.reader_.finish(change, std::move(document), shown)) return;
-        self.return_to_saved(cx);
-        cx.notify();
-        // In a dump, other things are found than in a text.
-        if (!self.reader_.search().query.text.empty() && !self.reader_.search().is_running &&
-            self.reader_.search().matches->ranges.empty())
-          self.search(self.reader_.restart_search(), {}, cx);
+  change_task_ = cx.spawn(
+      [change = *std::move(change)](WeakEntity<Viewer> view, AsyncContext cx) -> Future<void> {
+        auto document = co_await cx.background().spawn([change] { return change.make(); });
+        (void)view.update(cx, [&](Viewer& self, Context& cx) {
+          const std::optional<Reader::Target>& target = self.reader_.target();
+          Reader::View shown{.top_row = self.surface_.top_row(),
+                             .has_target_centred = target && self.surface_.is_centred(target->row)};
+          if (!self.reader_.finish(change, std::move(document), shown)) return;
+          self.return_to_saved(cx);
+          cx.notify();
+          // In a dump, other things are found than in a text.
+          if (!self.reader_.search().query.text.empty() && !self.reader_.search().is_running &&
+              self.reader_.search().matches->ranges.empty())
+            self.search(self.reader_.restart_search(), {}, cx);
+        });
       });
-    });
-  });
 }
 
 // ---- Colours that come later ----
@@ -211,10 +207,7 @@ void Viewer::follow_colors(base::Receiver<std::monostate> news, Context& cx) {
   cx.spawn([news = std::move(news)](WeakEntity<Viewer> view,
                                     AsyncContext cx) mutable -> Future<void> {
       while (co_await vantor::next(news)) {
-        auto told = cx.update([&](App& app) {
-          return view.update(app, [](Viewer&, Context& cx) { cx.notify(); }).has_value();
-        });
-        if (!told || !*told) co_return;
+        if (!view.update(cx, [](Viewer&, Context& cx) { cx.notify(); })) co_return;
       }
     }).detach();
 }
@@ -230,11 +223,9 @@ void Viewer::search(std::optional<SearchJob> job, vantor::Duration delay, Contex
         co_await cx.timer(delay);
         SearchOutcome found =
             co_await cx.background().spawn([job](std::stop_token stop) { return job.run(stop); });
-        (void)cx.update([&](App& app) {
-          return view.update(app, [&](Viewer& self, Context& cx) {
-            self.reader_.finish_search(job, std::move(found));
-            cx.notify();
-          });
+        (void)view.update(cx, [&](Viewer& self, Context& cx) {
+          self.reader_.finish_search(job, std::move(found));
+          cx.notify();
         });
       });
 }

@@ -35,19 +35,15 @@ void Viewer::show_media(Window& window, Context& cx) {
                              vantor::AsyncContext cx) mutable -> vantor::Future<void> {
     while (std::optional<MediaEvent> event = co_await vantor::next(events)) {
       bool waits = false;
-      (void)cx.update([&](App& app) {
-        return view.update(app, [&](Viewer& self, Context& cx) {
-          self.take_media(*std::move(event), cx);
-          waits = true;
-        });
+      (void)view.update(cx, [&](Viewer& self, Context& cx) {
+        self.take_media(*std::move(event), cx);
+        waits = true;
       });
       // Each frame of a film is to be seen.
       while (waits) {
         waits = false;
-        (void)cx.update([&](App& app) {
-          return view.update(app,
-                             [&](Viewer& self, Context&) { waits = self.media_.awaits_drawing(); });
-        });
+        (void)view.update(cx,
+                          [&](Viewer& self, Context&) { waits = self.media_.awaits_drawing(); });
         if (waits) co_await cx.timer(std::chrono::milliseconds(5));
       }
     }

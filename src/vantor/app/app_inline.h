@@ -331,4 +331,30 @@ auto AsyncContext::update_window(WindowId window, F&& f) const
   return app->update_window(window, std::forward<F>(f));
 }
 
+namespace detail {
+
+/// One failure is as good as the other.
+template <class Answer>
+Answer flatten(base::Result<Answer>&& answer) {
+  if (!answer) return std::unexpected(std::move(answer.error()));
+  return *std::move(answer);
+}
+
+}  // namespace detail
+
+template <class T>
+template <class F>
+auto WeakEntity<T>::update(const AsyncContext& cx, F&& f) const {
+  return detail::flatten(cx.update([&](App& app) { return update(app, std::forward<F>(f)); }));
+}
+
+template <class T>
+template <class F>
+auto WeakEntity<T>::update(const AsyncContext& cx, WindowId window, F&& f) const {
+  auto call = [&](Window& window, App& app) {
+    return update(app, [&](T& self, EntityContext<T>& cx) { return f(self, window, cx); });
+  };
+  return detail::flatten(cx.update_window(window, call));
+}
+
 }  // namespace vantor

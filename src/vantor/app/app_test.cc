@@ -429,14 +429,13 @@ TEST_F(Apps, KeyBindingsFollowTheKeyboard) {
 TEST_F(Apps, TasksComeBackIntoTheApplication) {
   Entity<Counter> counter = app->create_entity<Counter>();
   counter
-      .update(
-          *app,
-          [](Counter&, EntityContext<Counter>& cx) {
-            return cx.spawn([](WeakEntity<Counter> self, AsyncContext cx) -> Future<void> {
-              co_await cx.timer(1s);
-              (void)cx.update([&](App& app) { return self.update(app, Apps::add).has_value(); });
-            });
-          })
+      .update(*app,
+              [](Counter&, EntityContext<Counter>& cx) {
+                return cx.spawn([](WeakEntity<Counter> self, AsyncContext cx) -> Future<void> {
+                  co_await cx.timer(1s);
+                  EXPECT_TRUE(self.update(cx, Apps::add));
+                });
+              })
       .detach();
   platform->fake_dispatcher->advance(2s);
   EXPECT_EQ(counter.read(*app)->count, 1);

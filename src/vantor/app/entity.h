@@ -30,6 +30,7 @@
 namespace vantor {
 
 class App;
+class AsyncContext;
 template <class T>
 class Entity;
 template <class T>
@@ -180,6 +181,12 @@ class WeakEntity : public AnyWeakEntity {
   /// Like `Entity::update`, or the error "entity released".
   template <class F>
   auto update(App& app, F&& f) const;
+  /// The way back from a task. The application may be gone, too.
+  template <class F>
+  auto update(const AsyncContext& cx, F&& f) const;
+  /// Calls `f(value, window, context)`. The window may be gone, too.
+  template <class F>
+  auto update(const AsyncContext& cx, WindowId window, F&& f) const;
 };
 
 namespace detail {

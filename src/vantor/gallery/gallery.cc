@@ -257,11 +257,9 @@ void Gallery::ask(Window& window, Context& cx) {
                   "There is no wrong answer.", {"Yes", "Very much", "Cancel"}));
   cx.spawn([answer](WeakEntity<Gallery> weak, AsyncContext cx) -> Future<void> {
       std::optional<size_t> chosen = co_await next(*answer);
-      (void)cx.update([&](App& app) {
-        (void)weak.update(app, [&](Gallery& self, Context& cx) {
-          self.news_ = chosen ? fmt::format("answer {}", *chosen) : "no answer";
-          cx.notify();
-        });
+      (void)weak.update(cx, [&](Gallery& self, Context& cx) {
+        self.news_ = chosen ? fmt::format("answer {}", *chosen) : "no answer";
+        cx.notify();
       });
     }).detach();
 }

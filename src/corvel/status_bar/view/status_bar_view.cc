@@ -231,9 +231,7 @@ AnyElement StatusBar::render(Window& window, Context& cx) {
         cx.spawn([after = *row.changes_after](vantor::WeakEntity<StatusBar> view,
                                               vantor::AsyncContext cx) -> vantor::Future<void> {
           co_await cx.timer(after);
-          (void)cx.update([&](App& app) {
-            return view.update(app, [](StatusBar&, Context& cx) { cx.notify(); });
-          });
+          (void)view.update(cx, [](StatusBar&, Context& cx) { cx.notify(); });
         });
   }
 
