@@ -72,7 +72,7 @@ struct JobRunner {
         std::visit([](const auto& op) { return question(op); }, confirm.op);
     if (!asked) return ssh_profile_changed();
     ManagePage page(asked->title, {format_ssh_destination(profile.route),
-                                   fmt::format("{} · {}", sanitize_display_text(asked->name),
+                                   fmt::format("{} · {}", short_name(asked->name),
                                                sanitize_display_text(asked->id))});
     if (is_this_client(asked->id)) {
       page.lines.push_back(

@@ -8,11 +8,11 @@
 namespace corvel {
 
 void DeviceNames::add(const headless::owner::Device& device) {
-  ++counts_[sanitize_display_text(device.name)];
+  ++counts_[short_name(device.name)];
 }
 
 std::string DeviceNames::of(const headless::owner::Device& device) const {
-  std::string name = sanitize_display_text(device.name);
+  std::string name = short_name(device.name);
   auto count = counts_.find(name);
   const bool is_alone = count == counts_.end() || count->second < 2;
   if (is_alone || device.id.empty()) return name;

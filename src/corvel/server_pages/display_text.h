@@ -16,4 +16,8 @@ inline std::string sanitize_display_text(std::string_view text) {
       " ");
 }
 
+/// The name of a device or machine, which can be as long as whoever gave it likes. The end of a
+/// long one is cut off, so that what tells them apart can still be seen behind it.
+std::string short_name(std::string_view name);
+
 }  // namespace corvel

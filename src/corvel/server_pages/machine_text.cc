@@ -4,13 +4,15 @@
 
 #include <algorithm>
 
+#include "corvel/server_pages/display_text.h"
+
 namespace corvel {
 
 namespace owner = headless::owner;
 
 std::string machine_ssh_target_text(const owner::Target& target) {
   const bool is_ipv6 = target.host.contains(':');
-  return fmt::format("{} · {}@{}:{} · mux {}", target.name, target.user,
+  return fmt::format("{} · {}@{}:{} · mux {}", short_name(target.name), target.user,
                      is_ipv6 ? fmt::format("[{}]", target.host) : target.host, target.port,
                      target.instance);
 }

@@ -19,6 +19,14 @@ TEST(DisplayText, NobodyElsesTextTurnsThePageAround) {
   EXPECT_EQ(sanitize_display_text("a\nb\x7F\u0085c\u202Ed\u2066e\u00A0端"), "a b  c d e\u00A0端");
 }
 
+TEST(DisplayText, ALongNameHidesNothingBehindIt) {
+  std::string longest;
+  for (int i = 0; i < 100; ++i) longest += "端";
+  EXPECT_EQ(short_name(longest), longest);
+  EXPECT_EQ(short_name(longest + "\n"), longest + "…");
+  EXPECT_EQ(short_name("a\nb"), "a b");
+}
+
 TEST(SshProfileLines, TellKeyAndAgent) {
   struct Case {
     const char* what;

@@ -42,7 +42,7 @@ struct PairingSection {
     };
     static constexpr Choice choices[] = {
         {"Допустить", true, false}, {"С чтением", true, true}, {"Отклонить", false, false}};
-    const std::string title = fmt::format("#{} {}", ask.key, sanitize_display_text(ask.name));
+    const std::string title = fmt::format("#{} {}", ask.key, short_name(ask.name));
     page.lines.push_back(fmt::format("{} · {} · {}", title,
                                      ask.corvel ? "Corvel" : "не Corvel · допуск через CLI шлюза",
                                      sanitize_display_text(ask.id)));
@@ -55,10 +55,9 @@ struct PairingSection {
   }
 
   Result<> add_device(const owner::Device& device, const std::string& name) const {
-    page.lines.push_back(fmt::format("{} · {} · {} · файлы: {}", sanitize_display_text(device.name),
-                                     sanitize_display_text(device.id),
-                                     sanitize_display_text(device.rights),
-                                     sanitize_display_text(device.files)));
+    page.lines.push_back(fmt::format(
+        "{} · {} · {} · файлы: {}", short_name(device.name), sanitize_display_text(device.id),
+        sanitize_display_text(device.rights), sanitize_display_text(device.files)));
     if (device.corvel) {
       const bool opens = device.files == "none";
       TRY(add(fmt::format("{} · {}", opens ? "Разрешить чтение" : "Закрыть файлы", name),

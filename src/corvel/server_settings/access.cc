@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "corvel/server_pages/device_names.h"
+#include "corvel/server_pages/display_text.h"
 #include "corvel/server_pages/time_text.h"
 #include "corvel/server_settings/device_access.h"
 #include "corvel/server_settings/invite_host.h"
@@ -45,8 +46,9 @@ void fill(EditorSheet& sheet, const ManagementEditor& editor, const AccessPage&)
     add_invitation_state(sheet, editor);
   }
   for (const owner::Ask& ask : snapshot.server.asks) {
-    sheet.action(fmt::format("Запрос #{} · {} · {}", ask.key, ask.name, client_kind(ask.corvel)),
-                 opens(AskPage{ask}));
+    sheet.action(
+        fmt::format("Запрос #{} · {} · {}", ask.key, short_name(ask.name), client_kind(ask.corvel)),
+        opens(AskPage{ask}));
   }
   DeviceNames names;
   for (const owner::DeviceInfo& info : snapshot.devices) names.add(info.device);
@@ -68,8 +70,8 @@ void fill(EditorSheet& sheet, const ManagementEditor& editor, const AskPage& pag
   const owner::Ask& ask = page.ask;
   if (std::ranges::find(editor.snapshot.server.asks, ask) == editor.snapshot.server.asks.end())
     return fill(sheet, editor, AccessPage());
-  const std::string summary =
-      fmt::format("#{} · {} · {} · ID {}", ask.key, ask.name, client_kind(ask.corvel), ask.id);
+  const std::string summary = fmt::format("#{} · {} · {} · ID {}", ask.key, short_name(ask.name),
+                                          client_kind(ask.corvel), ask.id);
   sheet.title(fmt::format("Запрос на вход #{}", ask.key));
   sheet.fixed_width({summary});
   if (ask.guard.empty()) {

@@ -6,6 +6,7 @@
 
 #include "base/trim.h"
 #include "base/utf8.h"
+#include "corvel/server_pages/display_text.h"
 #include "corvel/server_pages/machine_text.h"
 #include "corvel/server_pages/typed_text.h"
 #include "corvel/server_settings/sections.h"
@@ -52,7 +53,7 @@ std::string pane_label(const owner::PaneSummary& pane) {
        {&pane.workspace, &pane.tab, pane.label.empty() ? &pane.pane_id : &pane.label}) {
     if (part->empty()) continue;
     if (!label.empty()) label += " / ";
-    label += *part;
+    label += short_name(*part);
   }
   if (!pane.agent_kind.empty()) label += fmt::format(" [{}]", pane.agent_kind);
   return label + " · " + pane.pane_id;

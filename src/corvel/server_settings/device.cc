@@ -5,6 +5,7 @@
 #include <array>
 
 #include "base/ascii.h"
+#include "corvel/server_pages/display_text.h"
 #include "corvel/server_pages/machine_text.h"
 #include "corvel/server_pages/time_text.h"
 #include "corvel/server_pages/typed_text.h"
@@ -146,7 +147,7 @@ struct DeviceSheet {
   void add_history() const {
     const uint64_t now = editor.clock().unix_seconds;
     sheet.line(fmt::format("Адрес: {} · подключений: {} · пригласил: {}", info.address, info.count,
-                           info.inviter.empty() ? "—" : info.inviter));
+                           info.inviter.empty() ? "—" : short_name(info.inviter)));
     sheet.line(fmt::format("Первое подключение: {} · последнее: {}",
                            relative_time_text(info.first, now),
                            relative_time_text(info.last, now)));
@@ -260,7 +261,7 @@ void fill(EditorSheet& sheet, const ManagementEditor& editor, const DevicePage& 
   if (!info) return fill(sheet, editor, AccessPage());
   const DeviceSheet device{sheet, editor, *info};
   const bool is_basic = editor.protocol == OwnerProtocol::V1;
-  sheet.title(info->device.name);
+  sheet.title(short_name(info->device.name));
   if (!is_basic) {
     info->connected ? sheet.badge("В сети", PageTone::Good)
                     : sheet.badge("Оффлайн", PageTone::Neutral);

@@ -6,6 +6,7 @@
 
 #include "base/ascii.h"
 #include "base/trim.h"
+#include "corvel/server_pages/display_text.h"
 #include "corvel/server_pages/machine_text.h"
 
 namespace corvel {
@@ -17,8 +18,8 @@ std::string_view client_kind(bool is_corvel) {
 std::array<std::string, 2> device_summary_lines(const owner::DeviceInfo& info,
                                                 OwnerProtocol protocol) {
   const owner::Device& device = info.device;
-  std::string who = fmt::format("{} · {}", device.name, client_kind(device.corvel));
-  if (!info.platform.empty()) who += " · " + info.platform;
+  std::string who = fmt::format("{} · {}", short_name(device.name), client_kind(device.corvel));
+  if (!info.platform.empty()) who += " · " + short_name(info.platform);
   std::string rights = fmt::format("Права: {} · файлы: {}", device.rights, device.files);
   if (protocol != OwnerProtocol::V1) rights += info.connected ? " · на связи" : " · не в сети";
   return {fmt::format("{} · ID {}", who, device.id), std::move(rights)};

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "corvel/server_pages/display_text.h"
 #include "corvel/server_pages/machine_text.h"
 #include "corvel/server_settings/device_access.h"
 #include "corvel/server_settings/machine_fields.h"
@@ -72,7 +73,7 @@ void fill(EditorSheet& sheet, const ManagementEditor& editor, const MachinesPage
 void fill(EditorSheet& sheet, const ManagementEditor& editor, const MachinePage& page) {
   const owner::Machine* machine = find_machine(editor, page.id);
   if (!machine) return fill(sheet, editor, MachinesPage());
-  sheet.title(machine->target.name);
+  sheet.title(short_name(machine->target.name));
   machine->enabled ? sheet.badge("Включена", PageTone::Good)
                    : sheet.badge("Выключена", PageTone::Neutral);
   sheet.fixed_width(machine_lines(*machine));
