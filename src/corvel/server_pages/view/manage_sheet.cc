@@ -8,7 +8,6 @@
 
 #include "corvel/server_pages/ssh_profile_lines.h"
 #include "corvel/server_pages/view/page_keys.h"
-#include "vantor/elements/canvas.h"
 
 namespace corvel {
 
@@ -238,15 +237,17 @@ class ManageSheet {
                    .text_size(sheet_.size(13, 15));
     Div& label = div().min_w(0).child(vantor::text(action.label));
     label.base_style().text_style().white_space = vantor::WhiteSpace::Normal;
-    // High contrast has one colour for all outlines: there it's the focus that has one.
-    const bool is_outlined = !is_focused && !material_.solid;
+    // High contrast has one colour for all lines: there the focus is known by being twice as thick.
+    auto outline = [&](const Hsla& color) {
+      if (!is_focused) row.border(1).px(11).py(5).border_color(color);
+    };
     switch (action.look) {
       case ActionLook::Primary: return fill_primary(sheet_, row, is_focused).child(label);
       case ActionLook::Secondary:
-        if (is_outlined) row.border_color(material_.divider());
+        outline(material_.divider());
         return row.bg(material_.card()).child(label);
       case ActionLook::Destructive:
-        if (is_outlined) row.border_color(material_.error());
+        outline(material_.error());
         return row.bg(material_.card())
             .text_color(material_.error())
             .font_weight(FontWeight::semibold)
@@ -310,16 +311,6 @@ class ManageSheet {
   const ManagePage& page_;
   const PageListeners& listeners_;
 };
-
-/// The list that it stands in scrolls until it is seen.
-Div& asks_to_be_seen(Div& row) {
-  auto ask = [](const vantor::Bounds& bounds, vantor::Window& window, vantor::App&) {
-    window.request_autoscroll(bounds);
-    return true;
-  };
-  auto paint = [](const vantor::Bounds&, bool, vantor::Window&, vantor::App&) {};
-  return row.relative().child(vantor::canvas(ask, paint).absolute().inset(0));
-}
 
 vantor::AnyElement render(const OpenPage::Message& message, const SheetContext& sheet,
                           const vantor::ScrollHandle& scroll) {

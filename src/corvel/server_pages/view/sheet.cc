@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "corvel/controls/controls.h"
+#include "vantor/elements/canvas.h"
 
 namespace corvel {
 
@@ -98,12 +99,14 @@ Div& sheet_row(const SheetContext& sheet, SheetControl control) {
   vantor::Hsla clear = ring;
   clear.alpha = 0;
   auto hovered = style();
-  // High contrast has no shades.
-  if (!material.solid) hovered.bg(control.is_primary ? material.text() : material.wash_fill());
+  // High contrast has no shades. The ring around a filled row has the colour of the text.
+  if (!material.solid && !(control.is_primary && shows_focus))
+    hovered.bg(control.is_primary ? material.text() : material.wash_fill());
   if (!control.is_primary && !control.is_focused)
     hovered.border_color(material.solid ? material.selected_fill() : material.divider());
-  return div()
-      .id(std::move(control.id))
+  Div& row = div();
+  if (control.is_sought) asks_to_be_seen(row);
+  return row.id(std::move(control.id))
       .row()
       .center()
       .nowrap()
@@ -167,6 +170,15 @@ Div& hint_text(const SheetContext& sheet, vantor::SharedText text) {
       .line_height(sheet.size(16, 21))
       .text_color(sheet.material.muted_text())
       .child(std::move(text));
+}
+
+Div& asks_to_be_seen(Div& part) {
+  auto ask = [](const vantor::Bounds& bounds, Window& window, App&) {
+    window.request_autoscroll(bounds);
+    return true;
+  };
+  auto paint = [](const vantor::Bounds&, bool, Window&, App&) {};
+  return part.relative().child(vantor::canvas(ask, paint).absolute().inset(0));
 }
 
 Div& notice_text(const SheetContext& sheet, vantor::SharedText text) {

@@ -45,6 +45,8 @@ SheetContext sheet_context(const Shelf& shelf, const vantor::Window& window);
 struct SheetControl {
   vantor::ElementId id;
   bool is_focused = false;
+  /// The focus has just come there, and is to be seen in the list that it stands in.
+  bool is_sought = false;
   /// Filled: what most will want.
   bool is_primary = false;
   /// Of the focus, where it stands on something that has the usual colour.
@@ -79,6 +81,8 @@ vantor::Div& sheet_button(const SheetContext& sheet, SheetControl control, vanto
 vantor::Div& fill_primary(const SheetContext& sheet, vantor::Div& row, bool is_focused,
                           SheetButton kind = SheetButton::Usual);
 vantor::Div& hint_text(const SheetContext& sheet, vantor::SharedText text);
+/// The list that it stands in scrolls until it is seen.
+vantor::Div& asks_to_be_seen(vantor::Div& part);
 /// What went wrong.
 vantor::Div& notice_text(const SheetContext& sheet, vantor::SharedText text);
 
