@@ -476,13 +476,14 @@ class Corvel {
   WheelRemainder wheel_;
 
   CellMetrics metrics_;
-  /// The terminal that the window's title names, and where it is.
+  /// The terminal that the window's title names, and where it is. None after somebody else has
+  /// given the window another one.
   struct Title {
     bool is_settings = false;
     std::string source;
     std::string pane;
   };
-  Title title_;
+  std::optional<Title> title_ = Title();
 
   /// Null outside of the test stand.
   const std::unique_ptr<BenchRecorder> recorder_;

@@ -46,7 +46,6 @@ HeadlessView::Start Corvel::headless_settings(Context& cx) const {
 
 void Corvel::leave_headless(Window& window, Context& cx) {
   palette_.open_sessions(*this, window, cx);
-  title_ = {};  // the settings had given the window another one
   cx.notify();
 }
 

@@ -37,7 +37,10 @@ AnyElement Corvel::render(Window& window, Context& cx) {
   check_picture();
   check_dictation(window, cx);
   check_drop(cx);
-  if (palette_.take_lost_focus()) window.focus(focus_);
+  if (palette_.take_lost_focus()) {
+    window.focus(focus_);
+    title_.reset();  // the settings had given the window another one
+  }
   name_window(window);
   size_grid(window, cx);
   auto& root = div().size_full().relative().overflow_hidden();
@@ -103,7 +106,9 @@ void Corvel::name_window(Window& window) {
   std::string_view pane = is_there ? std::string_view(shown_->row.title) : "";
   const bool is_settings = palette_.is_open();
   if (is_settings) source = connections_.current().label;
-  if (title_.source == source && title_.pane == pane && title_.is_settings == is_settings) return;
+  if (title_ && title_->source == source && title_->pane == pane &&
+      title_->is_settings == is_settings)
+    return;
   title_ = {is_settings, std::string(source), std::string(pane)};
   if (is_settings) return window.set_title(fmt::format("Настройки · {} — ondrel Corvel", source));
   window.set_title(is_there ? fmt::format("{} · {} — ondrel-corvel", source, pane)

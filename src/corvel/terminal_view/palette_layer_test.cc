@@ -72,6 +72,24 @@ TEST_F(PaletteStory, EscapeLeadsBackToTheTerminalAsItWas) {
   EXPECT_EQ(asked(), "l");
 }
 
+TEST_F(PaletteStory, TheSettingsOfHeadlessServersTakeTheirTitleAway) {
+  open();
+  desk.click(desk.place_of("Headless"));
+  desk.settle();
+  EXPECT_EQ(desk.system->title, "Настройки · Headless — ondrel Corvel");
+  desk.click(desk.place_of("Сессии"));
+  desk.settle();
+  EXPECT_EQ(desk.system->title, "Настройки · Локально — ondrel Corvel");
+
+  desk.click(desk.place_of("Headless"));
+  terminal.worker.connected->connection->mark_lost("the brain was killed");
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  desk.settle();
+  desk.click(desk.place_of("В терминал"));
+  desk.settle();
+  EXPECT_EQ(desk.system->title, "ondrel-corvel");
+}
+
 TEST_F(PaletteStory, WhatTheTerminalPrintsBehindItDrawsNoFrame) {
   open();
   const int before = desk.system->frames_drawn;
