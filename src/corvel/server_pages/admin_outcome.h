@@ -28,5 +28,7 @@ using AdminOutcome = std::variant<PairedRoute, Forgotten, Failed, ManagePage>;
 
 /// Carries a request out, on any thread. It returns soon once the result is no longer wanted.
 using AdminJobs = std::function<AdminOutcome(const AdminRequest& request, std::stop_token stop)>;
+/// Pairs this client with a server, in the same way. The error is a text for the user.
+using PairingJob = std::function<base::Result<>(const NewPairing& pairing, std::stop_token stop)>;
 
 }  // namespace corvel

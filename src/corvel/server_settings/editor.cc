@@ -13,7 +13,7 @@ namespace corvel {
 
 namespace {
 
-/// Nobody reads more of a name, and laying out a million characters takes long.
+/// Nobody reads more of a text, and laying out a million characters takes long.
 constexpr size_t longest_text = 4000;
 
 // ---- The page on top ----
@@ -131,6 +131,11 @@ static void close_pages(ManagementEditor& editor) {
   editor.device.reset();
 }
 
+void forget_typed(ManagementEditor& editor, size_t field) {
+  std::vector<ManagementEditor::TypedText>& typed = editor.pages.back().typed;
+  if (field < typed.size()) typed[field].text = typed[field].before;
+}
+
 void open_section(ManagementEditor& editor, EditorPage page) {
   close_pages(editor);
   editor.notice.reset();
@@ -209,6 +214,11 @@ void fill(EditorSheet& sheet, const ManagementEditor&, const ConfirmPage& questi
 
 // ---- Requests ----
 
+/// Panes are chosen on top of the captions that are being edited.
+static bool keeps_pages(const owner::OwnerAction& action) {
+  return std::holds_alternative<owner::ListPanes>(action);
+}
+
 static owner::OwnerRequest request_for(const ManagementEditor& editor, owner::OwnerAction action) {
   const owner::AdminSnapshot& server = editor.snapshot.server;
   owner::OwnerRequest request{.instance = server.instance, .action = std::move(action)};
@@ -226,9 +236,15 @@ owner::OwnerRequest begin_request(ManagementEditor& editor, owner::OwnerAction a
     pending.then_unlimited = question->then_unlimited;
   editor.pending = std::move(pending);
   editor.notice.reset();
-  // Panes are chosen on top of the captions that are being edited.
-  if (!std::holds_alternative<owner::ListPanes>(action)) close_pages(editor);
+  if (!keeps_pages(action)) close_pages(editor);
   return request_for(editor, std::move(action));
+}
+
+bool end_request(ManagementEditor& editor, PageBadge reason) {
+  if (!editor.pending || !keeps_pages(editor.pending->action)) return false;
+  editor.pending.reset();
+  editor.notice = std::move(reason);
+  return true;
 }
 
 base::Result<std::optional<owner::OwnerRequest>> run_action(ManagementEditor& editor,
@@ -246,9 +262,11 @@ base::Result<std::optional<owner::OwnerRequest>> run_action(ManagementEditor& ed
 }
 
 void mark_result_unconfirmed(ManagementEditor& editor) {
+  PageBadge reason{std::string(unconfirmed_change), PageTone::Error};
+  if (end_request(editor, reason)) return;
   close_pages(editor);
   editor.pending = {owner::ReadSnapshot()};
-  editor.notice = {std::string(unconfirmed_change), PageTone::Error};
+  editor.notice = std::move(reason);
 }
 
 }  // namespace corvel

@@ -122,6 +122,12 @@ base::Result<std::optional<owner::OwnerRequest>> run_action(ManagementEditor& ed
                                                             const std::vector<std::string>& typed);
 /// Gives the second half of a change that takes two requests.
 std::optional<owner::OwnerRequest> apply_reply(ManagementEditor& editor, owner::ResponseV3 reply);
+/// No reply will come. Whoever has only looked goes on where they were, and reads the reason there.
+/// False after all else: nobody knows what the server has done, so the editor is of no use any
+/// more.
+bool end_request(ManagementEditor& editor, PageBadge reason);
+/// The server is asked in another session now.
+void follow_session(ManagementEditor& editor, const OwnerSession& session);
 
 /// To the page below. False on the overview.
 bool go_back(ManagementEditor& editor);

@@ -50,6 +50,8 @@ void pop_page(ManagementEditor& editor);
 void open_page(ManagementEditor& editor, EditorPage page);
 /// In place of all others but the overview. Their drafts are gone.
 void open_section(ManagementEditor& editor, EditorPage page);
+/// The draft that a field shows was chosen anew: it counts, not what was typed into the field.
+void forget_typed(ManagementEditor& editor, size_t field);
 /// Numbers of actions that are on the screen by now do nothing any more.
 void start_new_numbers(ManagementEditor& editor);
 
@@ -57,7 +59,7 @@ void start_new_numbers(ManagementEditor& editor);
 
 /// Remembers what is asked, and closes the pages that it was asked from.
 owner::OwnerRequest begin_request(ManagementEditor& editor, owner::OwnerAction action);
-/// All that can be done then is to ask how things are.
+/// All that can be done then is to ask how things are, unless nothing was to change.
 void mark_result_unconfirmed(ManagementEditor& editor);
 
 // ---- The page ----

@@ -15,6 +15,7 @@ namespace op = owner::access;
 using ::testing::AllOf;
 using ::testing::Contains;
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
@@ -113,12 +114,19 @@ TEST_F(Settings, NumbersOfAnEarlierPageDoNothing) {
 
 TEST_F(Settings, WhatTheServerCallsThingsTurnsNoPageAround) {
   state_.machines[0].target.name = "a\nb\u202E";
-  state_.server.asks[0].name = std::string(1'000'000, 'x');
+  const std::string long_name(1'000'000, 'x');
+  state_.server.asks[0].name = state_.devices[1].device.name = long_name;
+  state_.devices[1].platform = "linux" + long_name;
   open();
   press("Машины");
   EXPECT_THAT(labels(), Contains(HasSubstr("a b  · ci@10.0.0.5:22 · mux main · вкл.")));
   press("Доступ");
-  EXPECT_LT(std::ranges::max(labels(), {}, &std::string::size).size(), 5'000u);
+  EXPECT_LT(std::ranges::max(labels(), {}, &std::string::size).size(), 200u);
+  press("Запрос #1");
+  EXPECT_THAT(lines(), Contains(EndsWith("· Corvel · ID ask-1")));
+  go_back(editor_);
+  press_all({"xxx", "Отозвать доступ"});
+  EXPECT_THAT(lines(), Contains(EndsWith("· ID desk"))) << "who it is can still be read";
 }
 
 TEST_F(Settings, AnOldServerTellsWhatNeedsAnUpdate) {
@@ -164,8 +172,14 @@ TEST_F(Settings, AReplyThatFitsNothingLeavesOnlyAQuestion) {
     EXPECT_EQ(notice(), "Состояние обновлено.") << c.what;
   }
   state_.server.boot = "late";
+  state_.revision = 1;
   apply_reply(editor_, server_.reply);
   EXPECT_EQ(editor_.snapshot.server.boot, "boot") << "nobody waits for it";
+  press("Обновить состояние");
+  answer();
+  EXPECT_EQ(notice(), "Состояние обновлено.") << "the gateway has started again";
+  press_all({"Доступ", "Запрос #1", "Отклонить запрос", "Отклонить запрос"});
+  EXPECT_EQ(request_->boot, "late");
 }
 
 // ---- Invitations ----
@@ -290,7 +304,8 @@ TEST_F(Settings, AMachineIsTrustedOnceItsKeyWasCompared) {
   press("Продолжить");
   EXPECT_THAT(fields(), ElementsAre("Новая", "10.0.0.9", "ci", "0", "main", "/home/deck/.ssh/id"))
       << "what was typed is still there";
-  type(3, "22");
+  press_all({"Порт SSH", "Продолжить"});
+  EXPECT_EQ(fields().at(3), "22") << "chosen anew, though it was the draft's already";
   press("Получить отпечаток SSH");
   const owner::Target target = asked<owner::Discover>().target;
 
@@ -376,8 +391,12 @@ TEST_F(Settings, AKeyBelongsToOneAddress) {
 
 TEST_F(Settings, APaneIsExcludedFromTheListOrByHand) {
   open();
-  press_all({"AI", "Исключения", "Исключить панель", "Этот Headless"});
+  press_all({"AI", "Автоподписи в фоне", "Исключения", "Исключить панель", "Этот Headless"});
   EXPECT_EQ(asked<owner::ListPanes>().place, "local");
+  answer(owner::Panes{"build", {}});
+  EXPECT_THAT(notice(), HasSubstr("Результат не подтверждён"));
+  EXPECT_TRUE(editor_.captions.policy.enabled) << "nothing was to change, so nothing is lost";
+  press("Этот Headless");
   answer(owner::Panes{"local", {{"local", "mux", "%1", "vim", "work", "", "agent", false}}});
   EXPECT_THAT(labels(), ElementsAre("work / vim [agent] · %1", "Ввести UUID и ID вручную"));
   press_all({"work", "Ввести UUID"});

@@ -26,7 +26,7 @@ struct HeadlessJobs {
   /// Carries out what pages ask for beside the settings.
   AdminJobs pages;
   /// Pairs this client with a server.
-  std::function<base::Result<>(const NewPairing&, std::stop_token stop)> pair = refuse;
+  PairingJob pair = refuse;
 };
 
 }  // namespace corvel

@@ -71,6 +71,7 @@ void fill(EditorSheet& sheet, const ManagementEditor& editor, const MachineField
                                    const std::vector<std::string>& typed) -> EditorOutcome {
     TRY(set_machine_field(field, e.machine.target, typed.at(0)));
     go_back(e);
+    forget_typed(e, static_cast<size_t>(field));
     return done();
   };
   sheet.action("Продолжить", take, ActionLook::Primary);

@@ -59,6 +59,8 @@ namespace {
 
 constexpr uint64_t shortest_invitation = 60;
 constexpr uint64_t longest_invitation = 86'400;
+/// Behind the name and the address.
+constexpr size_t lifetime_field = 2;
 
 EditorOutcome save_prefs(ManagementEditor& editor, const std::vector<std::string>& typed) {
   if (typed.size() < 3) return done();
@@ -67,7 +69,7 @@ EditorOutcome save_prefs(ManagementEditor& editor, const std::vector<std::string
       sanitize_display_text(prefs.display_name) != prefs.display_name)
     return refuse_input("Имя сервера: до 64 байт, без управляющих символов.");
   if (!base::is_blank(typed[1])) prefs.invite_host = TRY(validate_invite_host(typed[1]));
-  auto seconds = base::decimal<uint64_t>(typed[2]);
+  auto seconds = base::decimal<uint64_t>(typed[lifetime_field]);
   if (!seconds || *seconds < shortest_invitation || *seconds > longest_invitation) {
     return refuse_input(fmt::format("Срок приглашения: от {} до {} секунд.", shortest_invitation,
                                     longest_invitation));
@@ -123,6 +125,7 @@ void fill(EditorSheet& sheet, const ManagementEditor& editor, const ServerPrefsP
     sheet.option(std::string(choice.label), choice.seconds == prefs.default_invite_ttl,
                  changes([seconds = choice.seconds](ManagementEditor& e) {
                    e.prefs.default_invite_ttl = seconds;
+                   forget_typed(e, lifetime_field);
                  }));
   }
 }

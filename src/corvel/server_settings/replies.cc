@@ -150,12 +150,30 @@ struct ReplyTaker {
   }
 };
 
-/// Of the same run of the same server, and not older than what is known.
-bool follows(const owner::ResponseV3& reply, const owner::SnapshotV3& known) {
+/// Whether that is a server's state at all.
+bool is_complete(const owner::ResponseV3& reply) {
+  return reply.version == 3 && !reply.snapshot.server.boot.empty() && reply.snapshot.revision != 0;
+}
+
+/// What was asked belongs to a run of the gateway. Whoever only wants to know how things are may
+/// hear of another one, which counts anew.
+bool is_answer(const owner::ResponseV3& reply, const owner::OwnerAction& asked,
+               const owner::SnapshotV3& known) {
   const owner::SnapshotV3& now = reply.snapshot;
-  return reply.version == 3 && now.server.instance == known.server.instance &&
-         !now.server.boot.empty() && now.server.boot == known.server.boot && now.revision != 0 &&
-         now.revision >= known.revision;
+  const bool follows = now.server.boot == known.server.boot && now.revision >= known.revision;
+  return is_complete(reply) && now.server.instance == known.server.instance &&
+         (follows || std::holds_alternative<owner::ReadSnapshot>(asked));
+}
+
+/// False where the reply isn't what was asked for.
+bool take_reply(ManagementEditor& editor, const ManagementEditor::Pending& pending,
+                owner::ResponseV3 reply) {
+  if (!is_answer(reply, pending.action, editor.snapshot)) return false;
+  const bool is_unchanged = reply.snapshot.revision == editor.snapshot.revision &&
+                            reply.snapshot.machines == editor.snapshot.machines;
+  editor.snapshot = std::move(reply.snapshot);
+  editor.received_at = editor.clock().now;
+  return std::visit(ReplyTaker{editor, pending, reply.result, is_unchanged}, pending.action);
 }
 
 /// The second half of a change of several settings: it needs the device as it is by now.
@@ -173,40 +191,34 @@ std::optional<owner::OwnerRequest> lift_key_limit(ManagementEditor& editor, cons
 
 ManagementEditor make_editor(std::string profile, OpenedOwner opened,
                              std::function<EditorTime()> clock) {
-  const bool is_confirmed = std::holds_alternative<owner::Done>(opened.reply.result) &&
-                            follows(opened.reply, opened.reply.snapshot);
-  std::array<std::string, 4> lines = owner_session_lines(opened.session);
+  const bool is_confirmed =
+      std::holds_alternative<owner::Done>(opened.reply.result) && is_complete(opened.reply);
   ManagementEditor editor{.profile = std::move(profile),
-                          .protocol = opened.session.protocol,
-                          .ssh_lines = {lines.begin(), lines.end()},
                           .clock = std::move(clock),
                           .snapshot = std::move(opened.reply.snapshot)};
+  follow_session(editor, opened.session);
   editor.received_at = editor.clock().now;
   if (!is_confirmed) mark_result_unconfirmed(editor);
   return editor;
 }
 
+void follow_session(ManagementEditor& editor, const OwnerSession& session) {
+  const std::array<std::string, 4> lines = owner_session_lines(session);
+  editor.ssh_lines = {lines.begin(), lines.end()};
+  editor.protocol = session.protocol;
+}
+
 std::optional<owner::OwnerRequest> apply_reply(ManagementEditor& editor, owner::ResponseV3 reply) {
-  const std::optional<ManagementEditor::Pending> pending =
-      std::exchange(editor.pending, std::nullopt);
-  if (!pending) return {};
+  if (!editor.pending) return {};
+  const ManagementEditor::Pending pending = *editor.pending;
   start_new_numbers(editor);
-  if (!follows(reply, editor.snapshot)) {
+  if (!take_reply(editor, pending, std::move(reply))) {
     mark_result_unconfirmed(editor);
     return {};
   }
-  const bool is_unchanged = reply.snapshot.revision == editor.snapshot.revision &&
-                            reply.snapshot.machines == editor.snapshot.machines;
-  editor.snapshot = std::move(reply.snapshot);
-  editor.received_at = editor.clock().now;
-  editor.notice.reset();
-  const ReplyTaker taker{editor, *pending, reply.result, is_unchanged};
-  if (!std::visit(taker, pending->action)) {
-    mark_result_unconfirmed(editor);
-    return {};
-  }
-  if (!pending->then_unlimited) return {};
-  return lift_key_limit(editor, *pending->then_unlimited);
+  editor.pending.reset();
+  if (!pending.then_unlimited) return {};
+  return lift_key_limit(editor, *pending.then_unlimited);
 }
 
 }  // namespace corvel

@@ -4,8 +4,6 @@
 #include "corvel/invitation/error_text.h"
 #include "corvel/invitation/qr_invitation.h"
 #include "corvel/server_list/view/servers_view.h"
-#include "corvel/server_pages/ssh_form_page.h"
-#include "corvel/server_pages/view/run_request.h"
 #include "vantor/platform/receive.h"
 
 namespace corvel {
@@ -39,11 +37,9 @@ void ServersView::open_qr_file(Window& window, Context& cx) {
                window = window.id](vantor::WeakEntity<ServersView> view,
                                    vantor::AsyncContext cx) -> vantor::Future<void> {
     auto tell = [&](auto news) {
-      (void)cx.update_window(window, [&](Window& window, vantor::App& app) {
-        return view.update(app, [&](ServersView& self, Context& cx) {
-          news(self, window, cx);
-          self.seen_.renew(window);
-        });
+      (void)view.update(cx, window, [&](ServersView& self, Window& window, Context& cx) {
+        news(self, window, cx);
+        self.pages_.seen.renew(window);
       });
     };
     std::optional<vantor::ChosenPaths> answer = co_await vantor::next(chosen);
@@ -67,67 +63,22 @@ void ServersView::open_qr_file(Window& window, Context& cx) {
 
 // ---- Servers over SSH ----
 
-void ServersView::open_ssh_form(std::string_view typed, Window& window, Context& cx) {
-  open({DoorView::Page()}, {}, window, cx);
-  page_.show(ssh_form_page());
-  page_.edit(0)->set_text(typed);
-  page_.focus({PageControl::Field});
-  place_focus(window);
-}
-
-void ServersView::act_on_page(PageControl control, std::optional<AdminRequest> request,
-                              Window& window, Context& cx) {
-  if (control.kind == PageControl::Back) return leave_page(window, cx);
-  place_focus(window);
-  cx.notify();
-  if (request) run(*std::move(request), window, cx);
-}
-
 void ServersView::run(AdminRequest request, Window& window, Context& cx) {
-  if (!start_.config_dir || first_step(request).empty()) return;
+  if (!start_.config_dir) return;
   open({DoorView::Page()}, {}, window, cx);
-  run_request(page_, start_.jobs, std::move(request), window, cx,
-              [](ServersView& self, AdminOutcome outcome, Window& window, Context& cx) {
-                self.take_outcome(std::move(outcome), window, cx);
-              });
+  pages_.run(std::move(request), window, cx);
 }
 
-void ServersView::take_outcome(AdminOutcome outcome, Window& window, Context& cx) {
-  seen_.renew(window);
-  if (auto* route = std::get_if<PairedRoute>(&outcome)) {
-    if (!route->pairing) return connect(route->source, window, cx);
-    return pair(*std::move(route->pairing), std::move(route->source), window, cx);
-  }
-  if (std::holds_alternative<Forgotten>(outcome)) return refresh_lists(window, cx);
+void ServersView::open_ssh_form(Window& window, Context& cx) {
   open({DoorView::Page()}, {}, window, cx);
-  if (auto* page = std::get_if<ManagePage>(&outcome)) {
-    page_.show(std::move(*page));
-  } else {
-    page_.show(OpenPage::Message{std::get<Failed>(std::move(outcome)).text});
-  }
-  place_focus(window);
+  pages_.show_ssh_form({}, window, cx);
 }
 
-void ServersView::pair(NewPairing pairing, SourceKind source, Window& window, Context& cx) {
-  open({DoorView::Page()}, {}, window, cx);
-  auto pair = [jobs = start_.headless, pairing = std::move(pairing)](std::stop_token stop) {
-    return jobs.pair(pairing, std::move(stop));
-  };
-  run_on_page(page_, "Подключаем эту Corvel…", std::move(pair), window, cx,
-              [source = std::move(source)](ServersView& self, base::Result<> paired, Window& window,
-                                           Context& cx) {
-                if (paired) return self.connect(source, window, cx);
-                self.take_outcome(Failed{std::move(paired.error().text)}, window, cx);
-              });
-}
-
-/// A search leads back to the form with what was searched for, and the form to the other ways.
+/// The form leads back to the other ways.
 void ServersView::leave_page(Window& window, Context& cx) {
-  const ManagePage* page = page_.page();
-  const AdminRequest* first = page && !page->actions.empty() ? &page->actions[0].request : nullptr;
-  if (first && std::holds_alternative<AdminRequest::FindProfiles>(first->what))
-    return open_ssh_form(std::string(page_.entry(0).text()), window, cx);
-  if (first && std::holds_alternative<AdminRequest::CheckEntry>(first->what))
+  const ManagePage* page = pages_.page().page();
+  if (page && !page->actions.empty() &&
+      std::holds_alternative<AdminRequest::CheckEntry>(page->actions[0].request.what))
     return open({DoorView::AddServer()}, {DoorAction::Ssh}, window, cx);
   refresh_lists(window, cx);
 }

@@ -38,7 +38,7 @@ void ServersView::press(DoorAction action, Window& window, Context& cx) {
         paste_invitation(window, cx);
       return;
     case DoorAction::File: return open_qr_file(window, cx);
-    case DoorAction::Ssh: return open_ssh_form({}, window, cx);
+    case DoorAction::Ssh: return open_ssh_form(window, cx);
     case DoorAction::Connect:
       if (auto* confirm = view.as<DoorView::Confirm>())
         connect(headless::PairingInvitation(confirm->invitation), window, cx);

@@ -38,7 +38,7 @@ AnyElement ServersView::render(Window& window, Context& cx) {
       settings_ ? SharedText(headless_window_title) : SharedText("Серверы — ondrel Corvel");
   return window_frame(shelf_, {.title = title}, content, window)
       .id("door")
-      .track_focus(focus_)
+      .track_focus(pages_.focus())
       .capture_key_down(take(&ServersView::capture_key))
       .on_key_down(take(&ServersView::on_key_down))
       // Ctrl+comma in a file viewer.
@@ -79,15 +79,12 @@ SheetControl ServersView::control(DoorAction action, Context& cx) const {
                                 cx)};
 }
 
-vantor::TextField::Edit ServersView::edit_field(size_t field, const Weak& view) {
-  return [view, field](Window&, App& app, const std::function<void(TextEntry&)>& change) {
+vantor::TextField::Edit ServersView::edit_name(const Weak& view) {
+  return [view](Window&, App& app, const std::function<void(TextEntry&)>& change) {
     (void)view.update(app, [&](ServersView& self, Context& cx) {
-      bool is_page = self.door_.view().is<DoorView::Page>();
-      TextEntry* entry = is_page ? self.page_.edit(field) : &self.door_.name;
-      if (!entry) return;
-      const TextEntry before = *entry;
-      change(*entry);
-      if (*entry == before) return;
+      const TextEntry before = self.door_.name;
+      change(self.door_.name);
+      if (self.door_.name == before) return;
       self.door_.notice.clear();
       cx.notify();
     });
@@ -99,29 +96,17 @@ vantor::TextField::Edit ServersView::edit_field(size_t field, const Weak& view) 
 AnyElement ServersView::render_sheet(const SheetContext& sheet, Context& cx) {
   const DoorView& view = door_.view();
   DoorSheet door{sheet, lists_, door_, [&](DoorAction action) { return control(action, cx); }};
-  auto press_on_page = [revision = door_.revision()](ServersView& self, const PageControl& control,
-                                                     Window& window, Context& cx) {
-    if (self.door_.revision() == revision)
-      self.act_on_page(control, self.page_.click(control), window, cx);
-  };
-  PageListeners listeners{
-      .press = cx.listener(press_on_page),
-      .edit = [view = cx.weak()](size_t field) { return edit_field(field, view); },
-      .field_focus = field_focus_};
-
   Div& column = sheet_column(sheet);
   if (view.is<DoorView::Page>()) {
-    const ManagePage* page = page_.page();
+    const ManagePage* page = pages_.page().page();
     bool is_search =
         page && page->prompt && !page->actions.empty() && searched_text(page->actions[0].request);
-    if (!page || !(sheet.is_short || is_search)) column.child(door.header(page_));
-    column.child(manage_sheet(sheet, page_, listeners));
-  } else {
-    column.child(door.header(page_)).child(render_page(sheet, door, cx));
+    if (!page || !(sheet.is_short || is_search)) column.child(door.header(pages_.page()));
+    return pages_.fill(column, sheet, cx);
   }
+  column.child(door.header(pages_.page())).child(render_page(sheet, door, cx));
   if (!door_.notice.empty()) column.child(notice_text(sheet, door_.notice));
-  return column.child(view.is<DoorView::Page>() ? manage_footer(sheet, page_, listeners)
-                                                : door.footer(shelf_.is_usable()));
+  return column.child(door.footer(shelf_.is_usable()));
 }
 
 AnyElement ServersView::render_page(const SheetContext& sheet, const DoorSheet& door, Context& cx) {
@@ -132,16 +117,20 @@ AnyElement ServersView::render_page(const SheetContext& sheet, const DoorSheet& 
   if (auto* confirm = view.as<DoorView::Confirm>()) return door.confirm(*confirm);
   if (auto* forget = view.as<DoorView::ConfirmForget>()) return door.confirm_forget(*forget);
   if (auto* rename = view.as<DoorView::Rename>())
-    return door.rename(*rename, field_focus_, edit_field(0, cx.weak()));
+    return door.rename(*rename, pages_.field_focus(), edit_name(cx.weak()));
 
   Div& page = div().column().flex_1().min_h(0).gap(sheet.size(3, 8));
   if (lists_.saved_count() == 0) page.child(door.empty_list());
   auto rows =
-      cx.listener([sheet](ServersView& self, const vantor::ListRows& rows, Window&, Context& cx) {
-        auto control = [&](DoorAction action) { return self.control(action, cx); };
-        for (size_t row : rows) {
+      cx.listener([sheet, seeks_focus = std::exchange(seeks_focus_, false)](
+                      ServersView& self, const vantor::ListRows& rows, Window&, Context& cx) {
+        auto control = [&](DoorAction action) {
+          SheetControl control = self.control(action, cx);
+          control.is_sought = seeks_focus && control.is_focused;
+          return control;
+        };
+        for (size_t row : rows)
           rows.add(div().pb(sheet.size(3, 8)).child(server_row(sheet, self.lists_, row, control)));
-        }
       });
   vantor::List& list = vantor::list(list_, rows);
   if (lists_.saved_count() == 0) {

@@ -12,14 +12,20 @@ namespace corvel {
 
 ServersView::ServersView(Context& cx, Window& window, Start start)
     : start_(std::move(start)),
-      focus_(cx.app().new_focus_handle()),
-      field_focus_(cx.app().new_focus_handle()),
       activation_(
           window.observe_activation(cx.observer([](ServersView& self, Window& window, Context& cx) {
             if (window.is_active()) return;
             self.paste_latch_.clear();
             if (self.shelf_.dismiss()) cx.notify();
-          }))) {
+          }))),
+      pages_(*this, cx,
+             {.jobs = start_.config_dir ? start_.jobs : nullptr,
+              .pair = start_.headless.pair,
+              .pairing_step = "Подключаем эту Corvel…",
+              .connect = &ServersView::connect,
+              .paired = &ServersView::connect,
+              .forgotten = &ServersView::refresh_lists,
+              .leave = &ServersView::leave_page}) {
   refresh_lists(window, cx);
   follow_names(cx);
 }
@@ -27,7 +33,7 @@ ServersView::ServersView(Context& cx, Window& window, Start start)
 // ---- Pages ----
 
 void ServersView::open(DoorView view, DoorAction focus, Window& window, Context& cx) {
-  page_ = {};
+  pages_.close();
   settings_.reset();
   door_.open(std::move(view), focus);
   shelf_.dismiss();
@@ -51,14 +57,14 @@ void ServersView::refresh_lists(Window& window, Context& cx) {
 void ServersView::return_to_list(std::string notice, Window& window, Context& cx) {
   paste_latch_.clear();
   refresh_lists(window, cx);
-  seen_.renew(window);
+  pages_.seen.renew(window);
   if (notice.empty()) return;
   door_.notice = std::move(notice);
   typed_ahead_.begin(cx.app().now());
 }
 
 void ServersView::show_notice(std::string text, Context& cx) {
-  door_.notice = std::move(text);
+  (door_.view().is<DoorView::Page>() ? pages_.notice : door_.notice) = std::move(text);
   cx.notify();
 }
 
@@ -73,13 +79,11 @@ void ServersView::follow_names(Context& cx) {
     while (co_await vantor::next(names.changes)) {
       base::Result<ConnectionNames> now = read_connection_names(dir);
       if (!now) continue;
-      auto told = cx.update([&](vantor::App& app) {
-        return view.update(app, [&](ServersView& self, Context& cx) {
-          if (self.start_.names_changed) self.start_.names_changed(*now, cx.app());
-          if (self.lists_.set_names(*std::move(now))) cx.notify();
-        });
+      auto told = view.update(cx, [&](ServersView& self, Context& cx) {
+        if (self.start_.names_changed) self.start_.names_changed(*now, cx.app());
+        if (self.lists_.set_names(*std::move(now))) cx.notify();
       });
-      if (!told || !*told) co_return;
+      if (!told) co_return;
     }
   };
   names_changes_ = cx.spawn(std::move(follow));
@@ -93,18 +97,16 @@ void ServersView::focus(DoorAction action, Window& window, Context& cx) {
     vantor::ScrollHandle ways = door_.scroll();
     ways.scroll_to_item(action.kind == DoorAction::Ssh ? 2 : action.kind == DoorAction::File);
   }
+  if (door_.view().is<DoorView::List>()) {
+    reveal_row(list_, lists_.selected());
+    seeks_focus_ = true;  // the row may be higher than the list
+  }
   place_focus(window);
   cx.notify();
 }
 
 void ServersView::place_focus(Window& window) {
-  window.focus(focused_entry() ? field_focus_ : focus_);
-}
-
-vantor::TextEntry* ServersView::focused_entry() {
-  if (door_.view().is<DoorView::Page>())
-    return page_.is_in_field() ? page_.edit(page_.focused().index) : nullptr;
-  return door_.focused.kind == DoorAction::Field ? &door_.name : nullptr;
+  window.focus(is_naming() ? pages_.field_focus() : pages_.focus());
 }
 
 // ---- Keys ----
@@ -124,9 +126,9 @@ void ServersView::paste(Window& window, Context& cx) {
       settings.paste(window, cx);
     });
   }
-  vantor::TextEntry* entry = focused_entry();
-  if (!entry) return press({DoorAction::Paste}, window, cx);
-  door_.notice = paste_line(*entry, cx.app());
+  if (door_.view().is<DoorView::Page>()) return pages_.paste(cx);
+  if (!is_naming()) return press({DoorAction::Paste}, window, cx);
+  door_.notice = paste_line(door_.name, cx.app());
   cx.notify();
 }
 
@@ -136,7 +138,7 @@ void ServersView::on_key_down(const vantor::KeyPress& press, Window& window, Con
   if (is_taken) {
     if (!press.is_held) choose_theme(window, cx);
   } else if (door_.view().is<DoorView::Page>()) {
-    is_taken = press_page_key(press, window, cx);
+    is_taken = pages_.press_key(press, window, cx);
   } else {
     is_taken = press_list_key(press, window, cx) || press_key(press, window, cx);
   }
@@ -188,14 +190,13 @@ bool ServersView::press_list_key(const vantor::KeyPress& press, Window& window, 
     return false;
   }
   lists_.select(target);
-  reveal_row(list_, lists_.selected());
   focus(default_action(lists_), window, cx);
   return true;
 }
 
 bool ServersView::press_key(const vantor::KeyPress& press, Window& window, Context& cx) {
   const DoorView& view = door_.view();
-  KeyPlace place = focused_entry() ? KeyPlace::Field : KeyPlace::Controls;
+  KeyPlace place = is_naming() ? KeyPlace::Field : KeyPlace::Controls;
   if (view.is<DoorView::Confirm>() || view.is<DoorView::ConfirmForget>()) place = KeyPlace::Text;
   PageKey key = page_key(press, place);
   switch (key) {
@@ -208,7 +209,7 @@ bool ServersView::press_key(const vantor::KeyPress& press, Window& window, Conte
       return true;
     }
     case PageKey::Press:
-      if (!seen_.is_seen()) return true;
+      if (!pages_.seen.is_seen()) return true;
       if (place == KeyPlace::Field) {
         if (door_.name.marked().empty()) this->press({DoorAction::SaveName}, window, cx);
       } else {
@@ -218,18 +219,6 @@ bool ServersView::press_key(const vantor::KeyPress& press, Window& window, Conte
     case PageKey::Leave: this->press({DoorAction::Back}, window, cx); return true;
     default: return scroll_by_key(key, door_.scroll());
   }
-}
-
-bool ServersView::press_page_key(const vantor::KeyPress& press, Window& window, Context& cx) {
-  const std::optional<size_t> choice = page_.focused_choice();
-  OpenPage::KeyUse use = page_.press_key(press);
-  place_focus(window);
-  // What would be used has to be looked at first.
-  if (page_.focused_choice() != choice) seen_.renew(window);
-  bool leaves = use.pressed == PageControl{PageControl::Back};
-  if (use.pressed && (leaves || seen_.is_seen()))
-    act_on_page(*use.pressed, page_.press(*use.pressed), window, cx);
-  return use.is_used;
 }
 
 }  // namespace corvel

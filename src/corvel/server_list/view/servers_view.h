@@ -17,8 +17,7 @@
 #include "corvel/chrome/shelf.h"
 #include "corvel/screen/key_match.h"
 #include "corvel/server_list/view/door_page.h"
-#include "corvel/server_pages/view/manage_sheet.h"
-#include "corvel/server_pages/view/seen_mark.h"
+#include "corvel/server_pages/view/server_pages.h"
 #include "corvel/server_pages/view/typed_ahead.h"
 #include "corvel/server_settings/view/headless_view.h"
 #include "corvel/servers/server_choice.h"
@@ -64,8 +63,8 @@ class ServersView {
 
   void focus(DoorAction action, Window& window, Context& cx);
   void place_focus(Window& window);
-  /// Null while nobody types.
-  vantor::TextEntry* focused_entry();
+  /// Somebody types what a server is to be called.
+  bool is_naming() const { return door_.focused.kind == DoorAction::Field; }
 
   // ---- Keys ----
 
@@ -76,7 +75,6 @@ class ServersView {
   void choose_theme(Window& window, Context& cx);
   bool press_key(const vantor::KeyPress& press, Window& window, Context& cx);
   bool press_list_key(const vantor::KeyPress& press, Window& window, Context& cx);
-  bool press_page_key(const vantor::KeyPress& press, Window& window, Context& cx);
   void paste(Window& window, Context& cx);
 
   // ---- The servers of the list ----
@@ -97,15 +95,9 @@ class ServersView {
                        DoorAction::Kind way, Window& window, Context& cx);
   void paste_invitation(Window& window, Context& cx);
   void open_qr_file(Window& window, Context& cx);
-  void open_ssh_form(std::string_view typed, Window& window, Context& cx);
-
-  /// What a control of that page asks for is `request`.
-  void act_on_page(PageControl control, std::optional<AdminRequest> request, Window& window,
-                   Context& cx);
+  void open_ssh_form(Window& window, Context& cx);
+  /// On a page.
   void run(AdminRequest request, Window& window, Context& cx);
-  void take_outcome(AdminOutcome outcome, Window& window, Context& cx);
-  /// Then opens a terminal there.
-  void pair(NewPairing pairing, SourceKind source, Window& window, Context& cx);
   void leave_page(Window& window, Context& cx);
 
   // ---- What is seen ----
@@ -114,26 +106,25 @@ class ServersView {
   auto on_this_page(Operation operation, Context& cx) const;
   SheetControl control(DoorAction action, Context& cx) const;
   using Weak = vantor::WeakEntity<ServersView>;
-  static vantor::TextField::Edit edit_field(size_t field, const Weak& view);
+  static vantor::TextField::Edit edit_name(const Weak& view);
   vantor::AnyElement render_sheet(const SheetContext& sheet, Context& cx);
   vantor::AnyElement render_page(const SheetContext& sheet, const DoorSheet& door, Context& cx);
 
   const Start start_;
-  /// Of the sheet, and of the field that somebody types in.
-  const vantor::FocusHandle focus_;
-  const vantor::FocusHandle field_focus_;
   vantor::Subscription activation_;
   vantor::TaskHandle<void> names_changes_;
 
   Shelf shelf_;
   PasteLatch paste_latch_;
-  SeenMark seen_;
   TypedAhead typed_ahead_;
 
   ServerLists lists_;
   vantor::ListState list_{0, vantor::ListAlignment::Top, 200};
+  /// The focus has moved, and the next frame shows where it is.
+  bool seeks_focus_ = false;
   DoorPage door_;
-  OpenPage page_;
+  /// Those over SSH. Its focus is that of the whole window.
+  ServerPages<ServersView> pages_;
   /// Of the servers that the user owns, while they are in front.
   std::optional<vantor::Entity<HeadlessView>> settings_;
 };

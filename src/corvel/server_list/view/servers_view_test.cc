@@ -202,6 +202,17 @@ TEST_F(ServersWindow, WhatSomebodyElseForgotIsNotForgottenTwice) {
   EXPECT_THAT(seen(), HasSubstr("Сохранённых серверов пока нет"));
 }
 
+TEST_F(ServersWindow, WhatHasTheFocusIsSeenInASmallWindow) {
+  pair("host.example");
+  open();
+  shown_->system->resize({420, 170});
+  EXPECT_THAT(seen(), AllOf(HasSubstr("host.example"), Not(HasSubstr("Забыть"))));
+  press({"tab", "tab"});
+  EXPECT_THAT(seen(), HasSubstr("Забыть"));
+  press({"shift-tab", "shift-tab"});
+  EXPECT_THAT(seen(), HasSubstr("host.example"));
+}
+
 TEST_F(ServersWindow, ABrokenPoolFileIsToldAndKept) {
   pair("host.example");
   open();

@@ -136,6 +136,17 @@ TextEntry* OpenPage::edit(size_t field) {
   return field < entries_.size() ? &entries_[field] : nullptr;
 }
 
+std::vector<std::string> OpenPage::take_typed() {
+  std::vector<std::string> texts;
+  for (const TextEntry& entry : entries_) texts.push_back(entry.text());
+  if (auto* page = std::get_if<ManagePage>(&content_)) {
+    std::vector<PageField>& fields = page->extras.fields;
+    for (size_t i = 0; i < fields.size(); ++i)
+      if (!fields[i].keep_empty) fields[i].value = texts[i];
+  }
+  return texts;
+}
+
 // ---- Profiles that were found ----
 
 bool OpenPage::is_selectable(size_t choice) const {

@@ -5,7 +5,7 @@
 //   if (control.kind == PageControl::Back) return leave();
 //   if (auto request = page.press(control)) run(*std::move(request));
 //
-// manage_sheet.h draws it, run_request.h runs its requests.
+// manage_sheet.h draws it, server_pages.h runs its requests.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -84,6 +84,9 @@ class OpenPage {
   const vantor::TextEntry& entry(size_t field) const { return entries_[field]; }
   /// Null where the page has no such field any more.
   vantor::TextEntry* edit(size_t field);
+  /// What stands in the fields, for whoever makes the page: from then on `renew` puts there what it
+  /// is given, unless somebody has typed since.
+  std::vector<std::string> take_typed();
 
   // ---- Profiles that were found: one is looked at before it is used ----
 

@@ -118,6 +118,10 @@ TEST(OpenPage, WhoIsOnAPageThatChangesLosesNothing) {
   EXPECT_EQ(name(open.focused()), "choice 2");
   EXPECT_EQ(open.serial(), serial);
 
+  EXPECT_THAT(open.take_typed(), ElementsAre("1x", "3"));
+  open.renew(page);
+  EXPECT_EQ(open.entry(0).text(), "1") << "its maker has heard of the other, and wants this";
+
   page.actions.resize(1);
   open.renew(page);
   EXPECT_EQ(name(open.focused()), "choice 0");

@@ -4,8 +4,8 @@
 //   headless_ = cx.app().create_entity<HeadlessView>(window, start);
 //   div().child(*headless_)
 //
-// Servers are asked by functions that are handed in, in the background. A request takes the editor
-// along: whoever doesn't wait for the answer has to read anew how things are.
+// Servers are asked by functions that are handed in, in the background. Whoever doesn't wait for
+// the answer to a change has to read anew how things are.
 //
 // Main thread only.
 #pragma once
@@ -14,8 +14,7 @@
 #include <string>
 #include <vector>
 
-#include "corvel/server_pages/view/manage_sheet.h"
-#include "corvel/server_pages/view/seen_mark.h"
+#include "corvel/server_pages/view/server_pages.h"
 #include "corvel/server_settings/editor.h"
 #include "corvel/server_settings/headless_jobs.h"
 #include "corvel/server_settings/servers_page.h"
@@ -57,13 +56,9 @@ class HeadlessView {
   void set_listed(std::vector<ListedServer> listed, Window& window, Context& cx);
 
   /// It needs all the room that there is.
-  bool shows_invitation() const { return page_.qr_code().has_value(); }
+  bool shows_invitation() const { return pages_.page().qr_code().has_value(); }
 
-  /// False for a key that does nothing here.
-  bool press_key(const vantor::KeyPress& press, Window& window, Context& cx);
-  void paste(Window& window, Context& cx);
-  /// Takes the keys.
-  void place_focus(Window& window);
+  void paste(Window&, Context& cx) { pages_.paste(cx); }
 
  private:
   struct Management {
@@ -71,42 +66,29 @@ class HeadlessView {
     ManagementEditor editor;
   };
 
-  void open(ManagePage page, Window& window, Context& cx);
-  void tell(std::string text, Window& window, Context& cx);
-  void act(const PageControl& control, std::optional<AdminRequest> request, Window& window,
-           Context& cx);
-  void run(AdminRequest request, Window& window, Context& cx);
-  void take_outcome(AdminOutcome outcome, Window& window, Context& cx);
-  void connect(PairedRoute route, Window& window, Context& cx);
+  // ---- Where the pages lead ----
+
+  bool take(const AdminRequest& request, Window& window, Context& cx);
+  void connect(const headless::SourceKind& source, Window& window, Context& cx);
+  void follow_pairing(const headless::SourceKind& source, Window& window, Context& cx);
   void go_back(Window& window, Context& cx);
-  void open_ssh_form(std::string_view typed, Window& window, Context& cx);
 
   // ---- The settings of one server ----
 
   void show_editor(Window& window, Context& cx);
   void submit(uint64_t action, Window& window, Context& cx);
   void ask(owner::OwnerRequest request, Window& window, Context& cx);
+  /// After a request without an answer. False where its editor is of no use any more.
+  bool go_on_editing(PageBadge reason, Window& window, Context& cx);
   void show_unanswered(const std::string& profile, std::string error, Window& window, Context& cx);
-  std::vector<std::string> typed_texts() const;
   void follow_typing();
   void follow_invitation(Window& window, Context& cx);
   /// Each second. False once there is nothing to follow any more.
   bool count_down(Window& window, Context& cx);
 
-  static vantor::TextField::Edit edit_field(size_t field,
-                                            const vantor::WeakEntity<HeadlessView>& view);
-
   Start start_;
-  /// Of the sheet, and of the field that somebody types in.
-  const vantor::FocusHandle focus_;
-  const vantor::FocusHandle field_focus_;
-
-  OpenPage page_;
-  SeenMark seen_;
-  std::string notice_;
+  ServerPages<HeadlessView> pages_;
   bool is_at_root_ = false;
-  /// The profile that was opened last.
-  std::string selected_;
   std::optional<Management> management_;
   vantor::TaskHandle<void> invitation_clock_;
 };

@@ -167,6 +167,65 @@ TEST_F(HeadlessSettings, AFailedChangeEndsTheEditor) {
   EXPECT_THAT(seen(), HasSubstr("Управление сервером"));
 }
 
+TEST_F(HeadlessSettings, WhoOnlyLooksAtThePanesLosesNoDraft) {
+  open();
+  choose("AI");
+  choose("Автоподписи в фоне");
+  choose("Исключения");
+  choose("Исключить панель");
+  failure_ = "Сервер молчит.";
+  choose("Этот Headless");
+  EXPECT_THAT(seen(), AllOf(HasSubstr("Где находится панель?"), HasSubstr("Сервер молчит.")));
+
+  press("tab");
+  shown_->type("enter");
+  EXPECT_THAT(shown_->seen(), HasSubstr("Запрос к Headless…"));
+  shown_->type("escape");
+  EXPECT_THAT(seen(), AllOf(HasSubstr("Где находится панель?"), HasSubstr("Ожидание отменено.")));
+  press("escape escape");
+  EXPECT_THAT(seen(), HasSubstr("Черновик."));
+}
+
+TEST_F(HeadlessSettings, AGatewayThatHasStartedAgainIsAskedInANewSession) {
+  open();
+  server_.session.boot = server_.reply.snapshot.server.boot = "second";
+  server_.session.protocol = OwnerProtocol::V2;
+  server_.reply.snapshot.revision = 1;
+  choose("Обновить состояние");
+  EXPECT_THAT(seen(), AllOf(HasSubstr("Состояние обновлено."), HasSubstr("owner/2")));
+  choose("Доступ");
+  choose("Запрос #1");
+  choose("Отклонить запрос");
+  choose("Отклонить запрос");
+  ASSERT_EQ(asked_.size(), 1u);
+  EXPECT_EQ(asked_[0].boot, "second");
+  EXPECT_EQ(session_->boot, "second");
+}
+
+TEST_F(HeadlessSettings, AChosenLifetimeTakesThePlaceOfATypedOne) {
+  open();
+  choose("Настройки сервера и приглашений");
+  shown_->system->resize({940, 900});
+  press("tab tab 9");
+  EXPECT_THAT(seen(), HasSubstr(" 6009\n"));
+  choose("10 мин");
+  EXPECT_THAT(seen(), AllOf(HasSubstr(" 600\n"), Not(HasSubstr(" 6009\n"))));
+}
+
+TEST_F(HeadlessSettings, WhichButtonHasTheFocusCanBeSeen) {
+  failure_ = "нет связи";
+  open();
+  press("tab");
+  const std::string scene = seen();
+  shown_->move({300, 244});
+  EXPECT_EQ(seen(), scene) << "the line around it has the colour that others get under the pointer";
+
+  shown_->system->glass_status.high_contrast = true;
+  press("shift-tab tab");
+  EXPECT_THAT(seen(), AllOf(HasSubstr(" 2x18 #000000\n"), HasSubstr(" 1x18 #000000\n")))
+      << "the next one has a thinner line";
+}
+
 TEST_F(HeadlessSettings, AnInvitationGoesWhenItsTimeIsOver) {
   open();
   choose("Доступ");
@@ -230,8 +289,8 @@ TEST_F(HeadlessSettings, WhoRevokesThisClientLosesItsPair) {
   press("up enter");
   ASSERT_TRUE(session_);
   EXPECT_TRUE(session_->profile.pair);
-  press("up enter");
-  EXPECT_TRUE(std::holds_alternative<owner::ReadSnapshot>(asked_.at(1).action));
+  for (const char* step : {"Запрос #1", "Отклонить запрос", "Отклонить запрос"}) choose(step);
+  EXPECT_EQ(asked_.size(), 2u);
   EXPECT_FALSE(session_->profile.pair) << "the saved profile has none either";
 }
 
