@@ -139,6 +139,31 @@ TEST(WebSocketMessages, PingsWithoutEndKeepNobodyBusy) {
   EXPECT_EQ(message.error().kind, ErrorKind::InvalidData);
 }
 
+TEST(WebSocketMessages, WhoeverReadsNoAnswersCannotFillOurMemory) {
+  auto [client, server] = tls_pair();
+  WebSocket socket(std::move(client), WebSocket::Side::Client);
+  std::string pings;
+  for (int i = 0; i < 100; ++i) pings += "\x89\x7D" + std::string(125, 'p');
+
+  // A paste on a slow link may fill as much, and output goes on meanwhile.
+  constexpr size_t paste = 4 << 20;
+  ASSERT_TRUE(socket.write(WebSocket::Binary, std::string(paste, 'x')));
+  ASSERT_TRUE(server.send(pings + "\x81\x02hi", test_patience()));
+  auto message = socket.receive(test_patience());
+  ASSERT_TRUE(message) << message.error().text;
+  EXPECT_EQ(message->bytes, "hi");
+
+  Result<std::optional<WebSocket::Message>> heard = std::nullopt;
+  for (int i = 0; i < 1000 && heard; ++i) {
+    ASSERT_TRUE(server.send(pings, test_patience()));
+    heard = socket.read();
+    ASSERT_TRUE(socket.flush());
+  }
+  ASSERT_FALSE(heard);
+  EXPECT_EQ(heard.error().kind, ErrorKind::InvalidData);
+  EXPECT_LT(socket.unsent(), paste + (2 << 20));
+}
+
 TEST(WebSocketAgreement, FieldsOfBothSidesReachTheOther) {
   auto [client, server] = tls_pair();
   auto serving = std::async(std::launch::async, [&server = server]() -> Result<std::string> {

@@ -22,6 +22,8 @@ constexpr size_t usual_limit = 1 << 20;
 constexpr size_t first_piece = 64 << 10;
 /// Pings and empty pieces, without a message between them. Who sends more wants to keep us busy.
 constexpr int most_idle_frames = 4096;
+/// Answers to pings and the like that the other side has yet to read.
+constexpr size_t most_unread_answers = 1 << 20;
 
 }  // namespace
 
@@ -49,6 +51,8 @@ struct WebSocket::State {
   Message coming;
   bool is_data = false;  // and no ping or the like arrives
   int idle_frames = 0;   // since parse() was called
+  /// How much of what is unsent is answers, at most.
+  size_t answers = 0;
   std::deque<Message> complete;
   std::optional<base::Error> end;
   /// Frames on their way to encrypt(): a head and its message make one record.
@@ -146,9 +150,15 @@ void WebSocket::State::end_message(uint8_t opcode) {
 
 Result<> WebSocket::State::parse() {
   idle_frames = 0;
+  const size_t unsent = stream.unsent();
   bool is_fine = wslay_event_recv(frames.get()) == 0 && wslay_event_get_read_enabled(frames.get());
   if (!is_fine && !end) end = {ErrorKind::InvalidData, 0, "the other side sent no valid frame"};
   Result<> answered = encrypt();  // pings, for instance
+  // Who asks without end and reads nothing would fill our memory. A paste on a slow link may wait
+  // there too, and what arrives meanwhile is still read.
+  answers = std::min(answers, unsent) + stream.unsent() - unsent;
+  if (answers > most_unread_answers && !end)
+    end = {ErrorKind::InvalidData, 0, "the other side asks without end and reads no answers"};
   return end ? Result<>() : answered;
 }
 
