@@ -2,12 +2,13 @@
 
 #include <sys/utsname.h>
 
+#include <utility>
+
 #include "base/fatal.h"
 #include "headless/release/archive.h"
 #include "platform/os/child.h"
 #include "platform/os/path.h"
 #include "platform/os/program.h"
-#include "platform/os/temporary.h"
 
 namespace server {
 
@@ -28,12 +29,10 @@ TestRelease make_release(const std::string& version, const std::string& folder) 
       headless::prepare_release(machine.machine, headless::profile::Preview{key.text}, folder,
                                 official, {})
           .value();
-  auto unpacked =
-      platform::TemporaryFolder::create(platform::temporary_folder_path(), "release-").value();
-  const std::string pair = unpacked.path() + "/pair";
-  headless::install_release_pair(release.signed_files, pair, official).value();
-  release.gateway = platform::read_file(pair + "/bin/ondrel-gateway").value();
-  release.mux = platform::read_file(pair + "/bin/ondrel-mux").value();
+  headless::ReleasePair pair =
+      headless::unpack_release_pair(release.signed_files, official, {}).value();
+  release.gateway = std::move(pair.gateway);
+  release.mux = std::move(pair.mux);
   return release;
 }
 

@@ -7,7 +7,6 @@
 #include "base/sha256.h"
 #include "corvel/provision/server_programs.h"
 #include "headless/release/archive.h"
-#include "platform/os/temporary.h"
 
 namespace corvel {
 
@@ -16,25 +15,6 @@ using base::Result;
 using headless::ManagedRelease;
 
 namespace {
-
-struct Pair {
-  std::string gateway;
-  std::string mux;
-};
-Result<Pair> unpack_pair(const ManagedRelease& release,
-                         const headless::OfficialReleases& official) {
-  auto folder =
-      platform::TemporaryFolder::create(platform::temporary_folder_path(), "corvel-release-");
-  if (!folder) return refuse("Cannot stage the verified pair locally");
-  TRY(headless::install_release_pair(release, folder->path(), official));
-  auto read = [&](const char* name) {
-    return platform::read_file(folder->path() + "/bin/" + name);
-  };
-  auto gateway = read("ondrel-gateway");
-  auto mux = read("ondrel-mux");
-  if (!gateway || !mux) return refuse("Cannot read the verified Headless pair");
-  return Pair{*std::move(gateway), *std::move(mux)};
-}
 
 json::Value channel_of(const ManagedRelease& release) {
   using namespace headless::profile;
@@ -49,7 +29,7 @@ Result<> deliver_verified_pair(const RunOnServer& run, const ProvisionTarget& ta
                                const headless::OfficialReleases& official,
                                const std::stop_token& stop) {
   if (stop.stop_requested()) return refuse("Delivery cancelled");
-  const Pair pair = TRY(unpack_pair(release, official));
+  const headless::ReleasePair pair = TRY(headless::unpack_release_pair(release, official, stop));
   std::vector<std::string_view> parts = {pair.gateway, pair.mux};
   if (kind == DeliveryKind::Stage)
     parts.insert(parts.end(), {release.sums, release.signature, release.archive});

@@ -2,7 +2,6 @@
 // one fixed way, so that nothing in it can land elsewhere or run on the wrong machine.
 #pragma once
 #include <cstdint>
-#include <optional>
 #include <stop_token>
 #include <string>
 
@@ -13,15 +12,18 @@ namespace headless {
 /// Packed, and all members together.
 inline constexpr uint64_t largest_archive = 512 << 20;
 
-/// With a folder it also writes the two programs there, as new files. Errors are texts for the
-/// user.
-base::Result<> check_release_archive(const ManagedRelease& release,
-                                     const std::optional<std::string>& target,
-                                     const std::stop_token& stop);
+/// Errors are texts for the user.
+base::Result<> check_release_archive(const ManagedRelease& release, const std::stop_token& stop);
 
-/// Puts the two programs into "bin" in this folder, which is made where it is missing. There is
-/// either all of it or nothing. The release is verified once more.
-base::Result<> install_release_pair(const ManagedRelease& release, const std::string& folder,
-                                    const OfficialReleases& official);
+/// The two programs themselves.
+struct ReleasePair {
+  std::string gateway;
+  std::string mux;
+};
+/// Verifies the release once more. Nothing is written to the disk, where it would stay if this
+/// program ended meanwhile.
+base::Result<ReleasePair> unpack_release_pair(const ManagedRelease& release,
+                                              const OfficialReleases& official,
+                                              const std::stop_token& stop);
 
 }  // namespace headless

@@ -157,7 +157,7 @@ Result<ManagedRelease> prepare_release(std::string_view arch, const profile::Cha
   TRY(check_not_cancelled(stop));
   if (release.archive.empty() || archive_sha256(release) != digest)
     return release_error(wrong_archive);
-  TRY(check_release_archive(release, {}, stop));
+  TRY(check_release_archive(release, stop));
   TRY(check_not_cancelled(stop));
   return release;
 }

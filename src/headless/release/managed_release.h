@@ -3,7 +3,7 @@
 //
 //   ManagedRelease release =
 //       TRY(prepare_release("x86_64", profile::Official{}, {}, official_releases(), stop));
-//   TRY(install_release_pair(release, folder, official_releases()));    // see archive.h
+//   ReleasePair pair = TRY(unpack_release_pair(release, official_releases(), stop));  // archive.h
 //
 // Errors are texts for the user.
 #pragma once

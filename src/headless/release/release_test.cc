@@ -1,4 +1,5 @@
 // Releases as the programs minisign, sha256sum and tar make them, damaged in one place each.
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -48,23 +49,25 @@ class ReleaseTest : public testing::Test {
   OfficialReleases official_;
 };
 
-TEST_F(ReleaseTest, IsInstalledWholeAndOnce) {
+/// Packed again in the format that has an extension before each member.
+std::string pack_as_posix(std::string_view option) {
+  return fmt::format("tar -C ../stage --format=posix {} -czf *.gz .", option);
+}
+
+TEST_F(ReleaseTest, IsVerifiedOnceMoreAndUnpacked) {
   folder_.make({.version = "0.6.0-dev.1"});
   auto release = prepare();
   ASSERT_TRUE(release) << release.error().text;
   EXPECT_EQ(release->version, "0.6.0-dev.1");
 
-  const std::string target = folder_ / "target";
-  auto installed = install_release_pair(*release, target, official_);
-  ASSERT_TRUE(installed) << installed.error().text;
-  EXPECT_EQ(testing::read_file(target + "/bin/ondrel-mux"), testing::read_file("/bin/true"));
-  EXPECT_EQ(install_release_pair(*release, target, official_).error().text,
-            "Не удалось подготовить новую пару gateway и mux");
+  auto pair = unpack_release_pair(*release, official_, {});
+  ASSERT_TRUE(pair) << pair.error().text;
+  EXPECT_TRUE(pair->gateway == testing::read_file("/bin/true"));
+  EXPECT_TRUE(pair->mux == testing::read_file("/bin/true"));
 
   release->archive.back() ^= 1;
-  EXPECT_EQ(install_release_pair(*release, folder_ / "other", official_).error().text,
+  EXPECT_EQ(unpack_release_pair(*release, official_, {}).error().text,
             "Неверный размер или SHA-256 архива Headless");
-  EXPECT_FALSE(std::filesystem::exists(folder_ / "other"));
 }
 
 TEST_F(ReleaseTest, NothingDamagedOrForeignIsTaken) {
@@ -93,6 +96,12 @@ TEST_F(ReleaseTest, NothingDamagedOrForeignIsTaken) {
       {{.edit_stage =
             "printf \"\\050\" | dd of=bin/ondrel-mux bs=1 seek=18 conv=notrunc status=none"},
        no_program},
+      {{.edit_archive = pack_as_posix("")}, ""},
+      {{.edit_archive = pack_as_posix("--pax-option=comment:=packed")}, ""},
+      {{.edit_archive = pack_as_posix("--pax-option=path:=bin/ondrel-mux")}, damaged},
+      {{.edit_archive = pack_as_posix("--pax-option=linkpath:=/bin/true")}, damaged},
+      {{.edit_archive = pack_as_posix("--pax-option=size:=1")}, damaged},
+      {{.edit_archive = pack_as_posix("--pax-option=comment:=$(printf %070000d 0)")}, damaged},
       {{.edit_archive = "truncate -s -9 *.gz"}, damaged},
       {{.edit_archive = "printf x | gzip >>$(echo *.gz)"}, damaged},
       {{.edit_archive = "gunzip *.gz && printf %512s x >>$(echo *.tar) && gzip *.tar"}, damaged},

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstddef>
 
+#include "base/decimal.h"
 #include "base/fatal.h"
 
 namespace headless {
@@ -17,6 +18,7 @@ namespace {
 
 constexpr size_t block_size = 512;
 constexpr uint64_t longest_end = 512 << 20;
+constexpr uint64_t longest_extension = 64 << 10;
 
 /// As it lies in an archive.
 struct Header {
@@ -71,6 +73,39 @@ bool has_right_checksum(const Header& header) {
   }
   return read_octal(header.checksum) == sum;
 }
+
+// ---- Extensions ----
+
+/// Records that say more of the next member.
+constexpr char extension_type = 'x';
+
+std::optional<uint64_t> read_extension_size(const Header& header) {
+  const auto size = read_octal(header.size);
+  if (!has_right_checksum(header) || !size || *size > longest_extension) return std::nullopt;
+  return size;
+}
+
+bool changes_member(std::string_view key) {
+  return key == "path" || key == "linkpath" || key == "size" || key.starts_with("GNU.sparse.");
+}
+
+/// Each record is its own length, a blank, "key=value" and a line feed.
+bool are_harmless(std::string_view records) {
+  while (!records.empty()) {
+    const size_t blank = records.find(' ');
+    if (blank == records.npos) return false;
+    const auto length = base::decimal<size_t>(records.substr(0, blank));
+    if (!length || *length < blank + 2 || *length > records.size() || records[*length - 1] != '\n')
+      return false;
+    const std::string_view record = records.substr(blank + 1, *length - blank - 2);
+    const size_t equals = record.find('=');
+    if (equals == record.npos || changes_member(record.substr(0, equals))) return false;
+    records.remove_prefix(*length);
+  }
+  return true;
+}
+
+// ---- Members ----
 
 std::optional<TarMember> read_member(const Header& header) {
   const auto mode = read_octal(header.mode);
@@ -153,16 +188,35 @@ Result<> TarGzReader::skip_rest() {
   return {};
 }
 
-Result<std::optional<TarMember>> TarGzReader::next() {
+Result<bool> TarGzReader::read_header(std::span<char> block) {
   TRY(skip_rest());
-  std::array<char, block_size> block;
   const size_t count = TRY(inflater_->read(block));
-  if (count == 0 || (count == block_size && is_zero(block))) return std::nullopt;
-  if (count != block_size) return damaged();
+  if (count == 0 || (count == block.size() && is_zero(block))) return false;
+  if (count != block.size()) return damaged();
+  return true;
+}
+
+void TarGzReader::begin_content(uint64_t size) {
+  left_ = size;
+  padding_ = (block_size - size % block_size) % block_size;
+}
+
+Result<std::optional<TarMember>> TarGzReader::next() {
+  std::array<char, block_size> block;
+  if (!TRY(read_header(block))) return std::nullopt;
+  std::string extension;
+  if (const auto header = std::bit_cast<Header>(block); header.type == extension_type) {
+    const std::optional<uint64_t> size = read_extension_size(header);
+    if (!size) return damaged();
+    begin_content(*size);
+    extension.resize(*size);
+    TRY(read(extension));
+    if (!are_harmless(extension) || !TRY(read_header(block))) return damaged();
+  }
   std::optional<TarMember> member = read_member(std::bit_cast<Header>(block));
   if (!member) return damaged();
-  left_ = member->size;
-  padding_ = (block_size - member->size % block_size) % block_size;
+  member->extension_size = extension.size();
+  begin_content(member->size);
   return member;
 }
 

@@ -7,7 +7,8 @@
 //   TRY(archive.check_end());
 //
 // It tells of members as their headers have them, and refuses what could change that: long names,
-// names in two parts, and extensions of the format.
+// names in two parts, and extensions of the format, but for those that only tell of times and the
+// like.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -26,6 +27,8 @@ struct TarMember {
   Kind kind = File;
   uint32_t mode = 0;
   uint64_t size = 0;
+  /// Of the extension before it.
+  uint64_t extension_size = 0;
 };
 
 class TarGzReader {
@@ -46,6 +49,9 @@ class TarGzReader {
  private:
   class Inflater;
   base::Result<> skip_rest();
+  /// False where no more headers follow.
+  base::Result<bool> read_header(std::span<char> block);
+  void begin_content(uint64_t size);
 
   const std::unique_ptr<Inflater> inflater_;
   /// Of the open member, and what fills its last block.
