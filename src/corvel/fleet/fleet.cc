@@ -47,9 +47,11 @@ std::optional<Fleet::Fetch> Fleet::begin_fetch(FetchFor whom) {
   return Fetch{++last_fetch_, fetch_.get_token()};
 }
 
-Fleet::Fetched Fleet::finish_fetch(const Fetch& fetch, base::Result<Catalog> result) {
+Fleet::Fetched Fleet::finish_fetch(const Fetch& fetch, base::Result<Catalog> result,
+                                   base::Instant now) {
   if (is_left_ || fetch.number != last_fetch_) return {};
   stop(fetch_);
+  next_fetch_ = now + rest;
   if (!result) {
     bool is_news = catalog_ || last_fetch_for_ == FetchFor::User || notice_ != no_catalog;
     catalog_.reset();
@@ -94,6 +96,10 @@ Fleet::Opened Fleet::finish_opening(const Opening& opening, bool succeeded, bool
 }
 
 // ---- The view itself ----
+
+void Fleet::step_aside() {
+  stop(opening_);
+}
 
 void Fleet::leave() {
   is_left_ = true;

@@ -2,9 +2,9 @@
 //
 //   if (auto fetch = fleet.begin_fetch(FetchFor::User)) { ... list_fleet_machines() elsewhere ... }
 //   ...
-//   auto news = fleet.finish_fetch(*fetch, std::move(result));
+//   auto news = fleet.finish_fetch(*fetch, std::move(result), now);
 //   if (news.changes_view) redraw();
-//   if (news.is_followed) { ... after Fleet::rest: if (fleet.is_due(*fetch)) begin again ... }
+//   if (news.is_followed) { ... at fleet.next_fetch(): begin again ... }
 //
 // Answers that come too late change nothing. Main thread only.
 #pragma once
@@ -16,6 +16,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/instant.h"
 #include "base/result.h"
 #include "headless/records/gateway.h"
 
@@ -59,9 +60,10 @@ class Fleet {
     /// The list is to be fetched again after a rest.
     bool is_followed = false;
   };
-  Fetched finish_fetch(const Fetch& fetch, base::Result<Catalog> result);
-  /// After the rest: has nothing else happened meanwhile?
-  bool is_due(const Fetch& before) const { return !is_left_ && before.number == last_fetch_; }
+  Fetched finish_fetch(const Fetch& fetch, base::Result<Catalog> result, base::Instant now);
+  /// Sooner only the user asks: each fetch may be a login of its own, and servers lock out whoever
+  /// logs in too often.
+  base::Instant next_fetch() const { return next_fetch_; }
 
   // ---- Going to a machine ----
 
@@ -82,6 +84,8 @@ class Fleet {
 
   // ---- The view itself ----
 
+  /// It shows another server's terminal. The list stays, for when this one is shown again.
+  void step_aside();
   /// It shows its terminal no more. What is under way is called off.
   void leave();
   bool is_left() const { return is_left_; }
@@ -96,6 +100,7 @@ class Fleet {
   bool is_left_ = false;
 
   uint64_t last_fetch_ = 0;
+  base::Instant next_fetch_;
   FetchFor last_fetch_for_ = FetchFor::Itself;
   // Without a state while nothing is under way.
   std::stop_source fetch_{std::nostopstate};

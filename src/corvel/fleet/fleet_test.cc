@@ -20,8 +20,10 @@ constexpr char no_catalog[] =
     "Каталог машин недоступен. Проверьте права и версию Headless; старый шлюз поддерживает только "
     "локальные сессии.";
 
+constexpr base::Instant now{std::chrono::hours(1)};
+
 void load(Fleet& fleet, std::vector<std::string> machines) {
-  fleet.finish_fetch(*fleet.begin_fetch(Itself), catalog(std::move(machines)));
+  fleet.finish_fetch(*fleet.begin_fetch(Itself), catalog(std::move(machines)), now);
 }
 
 TEST(Fleet, TheListIsFetchedAgainAfterARest) {
@@ -30,16 +32,15 @@ TEST(Fleet, TheListIsFetchedAgainAfterARest) {
   ASSERT_TRUE(first);
   EXPECT_EQ(fleet.notice(), "Получаем каталог машин…");
   EXPECT_FALSE(fleet.begin_fetch(User)) << "one at a time";
-  auto news = fleet.finish_fetch(*first, catalog({"a"}));
+  auto news = fleet.finish_fetch(*first, catalog({"a"}), now);
   EXPECT_TRUE(news.changes_view && news.is_followed);
   EXPECT_EQ(fleet.notice(), "");
-  EXPECT_TRUE(fleet.is_due(*first));
+  EXPECT_EQ(fleet.next_fetch(), now + Fleet::rest);
 
   auto shown = fleet.catalog();
   auto second = fleet.begin_fetch(Itself);
-  EXPECT_FALSE(fleet.is_due(*first)) << "the user was faster than the clock";
-  EXPECT_FALSE(fleet.finish_fetch(*first, catalog({})).is_followed);
-  news = fleet.finish_fetch(*second, catalog({"a"}));
+  EXPECT_FALSE(fleet.finish_fetch(*first, catalog({}), now).is_followed);
+  news = fleet.finish_fetch(*second, catalog({"a"}), now);
   EXPECT_FALSE(news.changes_view);
   EXPECT_TRUE(news.is_followed);
   EXPECT_EQ(fleet.catalog(), shown) << "nothing is new, so nothing is drawn";
@@ -49,13 +50,14 @@ TEST(Fleet, AFailureTakesTheListAwayAndIsToldOnce) {
   Fleet fleet;
   load(fleet, {"a"});
   for (bool is_news : {true, false}) {
-    auto news = fleet.finish_fetch(*fleet.begin_fetch(Itself), failure);
+    auto news = fleet.finish_fetch(*fleet.begin_fetch(Itself), failure, now);
     EXPECT_EQ(news.changes_view, is_news);
     EXPECT_FALSE(news.is_followed);
     EXPECT_FALSE(fleet.catalog());
     EXPECT_EQ(fleet.notice(), no_catalog);
+    EXPECT_GT(fleet.next_fetch(), now) << "it may have been one login too many";
   }
-  EXPECT_TRUE(fleet.finish_fetch(*fleet.begin_fetch(User), failure).changes_view);
+  EXPECT_TRUE(fleet.finish_fetch(*fleet.begin_fetch(User), failure, now).changes_view);
 }
 
 TEST(Fleet, AViewThatWasLeftHearsNothing) {
@@ -65,12 +67,11 @@ TEST(Fleet, AViewThatWasLeftHearsNothing) {
   auto opening = fleet.begin_opening({"a", 1});
   fleet.leave();
   EXPECT_TRUE(fetch->cancel.stop_requested() && opening->cancel.stop_requested());
-  EXPECT_FALSE(fleet.finish_fetch(*fetch, catalog({"b"})).changes_view);
+  EXPECT_FALSE(fleet.finish_fetch(*fetch, catalog({"b"}), now).changes_view);
   EXPECT_EQ(fleet.finish_opening(*opening, true, false), Opened::Ignored);
   EXPECT_FALSE(fleet.begin_fetch(User));
   fleet.come_back("Машина недоступна");
   EXPECT_EQ(fleet.notice(), "Машина недоступна");
-  EXPECT_FALSE(fleet.is_due(*fetch));
   EXPECT_TRUE(fleet.begin_fetch(Itself));
 }
 

@@ -43,7 +43,12 @@ MachinesBehind::MachinesBehind(const Connections& connections, const ShownPane& 
       steps_(std::move(steps)),
       is_visit_(visit != nullptr),
       server_(visit ? server_of(visit->source) : std::nullopt),
-      fleet_(std::make_shared<Fleet>(visit ? visit->machines : nullptr)) {}
+      fleet_(std::make_shared<Fleet>(visit ? visit->machines : nullptr)),
+      fleets_{{server_, fleet_}} {}
+
+MachinesBehind::~MachinesBehind() {
+  for (const auto& [server, fleet] : fleets_) fleet->leave();
+}
 
 // ---- What is seen of them ----
 
@@ -51,16 +56,48 @@ void MachinesBehind::follow(Context& cx) {
   std::optional<SourceKind> server = server_of(connections_.current().source);
   if (server != server_) {
     const bool is_waiting = fleet_->is_left();
-    fleet_->leave();
-    fleet_ = std::make_shared<Fleet>();
-    if (is_waiting) fleet_->leave();
+    fleet_->step_aside();
+    fleet_ = fleet_of(server);
     server_ = std::move(server);
-    fetch(Fleet::FetchFor::Itself, cx);
+    if (is_waiting) {
+      fleet_->leave();
+    } else if (fleet_->is_left()) {
+      fleet_->come_back({});
+    }
+    name_machine();
+    fetch_when_due(cx);
   }
   note_activity();
 }
 
+const MachinesBehind::FleetHandle& MachinesBehind::fleet_of(
+    const std::optional<SourceKind>& server) {
+  auto known = std::ranges::find(fleets_, server, &decltype(fleets_)::value_type::first);
+  if (known != fleets_.end()) return known->second;
+  return fleets_.emplace_back(server, std::make_shared<Fleet>()).second;
+}
+
+void MachinesBehind::follow_connection(Context& cx) {
+  follow(cx);
+  // What has failed before may work by now.
+  fleet_->catalog() ? fetch_when_due(cx) : fetch(Fleet::FetchFor::Itself, cx);
+}
+
+/// Once the list is old, if it is still shown then.
+void MachinesBehind::fetch_when_due(Context& cx) {
+  const vantor::Duration rest = fleet_->next_fetch() - cx.app().now();
+  if (rest <= vantor::Duration::zero()) return fetch(Fleet::FetchFor::Itself, cx);
+  next_fetch_ = cx.spawn(
+      [rest](vantor::WeakEntity<Corvel> view, vantor::AsyncContext cx) -> vantor::Future<void> {
+        co_await cx.timer(rest);
+        (void)view.update(cx, [](Corvel& self, Context& cx) {
+          self.machines().fetch(Fleet::FetchFor::Itself, cx);
+        });
+      });
+}
+
 void MachinesBehind::fetch(Fleet::FetchFor whom, Context& cx) {
+  next_fetch_ = {};
   std::shared_ptr<const FarTarget> server = target_of(connections_.current());
   const bool is_awaited = whom == Fleet::FetchFor::User;
   if (!server && is_awaited) return say(not_connected, cx);
@@ -70,36 +107,23 @@ void MachinesBehind::fetch(Fleet::FetchFor whom, Context& cx) {
   if (is_awaited) show_news(cx);
   cx.spawn([server = std::move(server), fleet = fleet_, fetch = *std::move(begun)](
                vantor::WeakEntity<Corvel> view, vantor::AsyncContext cx) -> vantor::Future<void> {
-      auto tell = [&](auto what) {
-        auto told = view.update(cx, [&](Corvel& self, Context& cx) {
-          MachinesBehind& machines = self.machines();
-          return machines.fleet_ == fleet && what(machines, cx);
-        });
-        return told.value_or(false);
-      };
       auto list = co_await cx.background().spawn(
           [server, cancel = fetch.cancel] { return list_fleet_machines(server, cancel); });
-      const bool is_followed = tell([&](MachinesBehind& machines, Context& cx) {
-        return machines.finish_fetch(fetch, std::move(list), cx);
-      });
-      if (!is_followed) co_return;
-      co_await cx.timer(Fleet::rest);
-      tell([&](MachinesBehind& machines, Context& cx) {
-        if (fleet->is_due(fetch)) machines.fetch(Fleet::FetchFor::Itself, cx);
-        return true;
+      (void)view.update(cx, [&](Corvel& self, Context& cx) {
+        self.machines().finish_fetch(fleet, fetch, std::move(list), cx);
       });
     }).detach();
 }
 
-/// Whether it is to be read again after a rest.
-bool MachinesBehind::finish_fetch(const Fleet::Fetch& fetch, base::Result<Fleet::Catalog> list,
-                                  Context& cx) {
-  const Fleet::Fetched fetched = fleet_->finish_fetch(fetch, std::move(list));
+void MachinesBehind::finish_fetch(const FleetHandle& fleet, const Fleet::Fetch& fetch,
+                                  base::Result<Fleet::Catalog> list, Context& cx) {
+  const Fleet::Fetched fetched = fleet->finish_fetch(fetch, std::move(list), cx.app().now());
+  if (fleet != fleet_) return;  // another server is shown by now
   if (fetched.changes_view) {
     name_machine();
     show_news(cx);
   }
-  return fetched.is_followed;
+  if (fetched.is_followed) fetch_when_due(cx);
 }
 
 /// A terminal that was restored only knows the machine's id.
@@ -218,7 +242,7 @@ void MachinesBehind::leave_for(headless::PoolEntry server) const {
 void MachinesBehind::come_back(std::string notice, Context& cx) {
   fleet_->come_back(std::move(notice));
   show_news(cx);
-  fetch(Fleet::FetchFor::Itself, cx);
+  fetch_when_due(cx);
 }
 
 }  // namespace corvel

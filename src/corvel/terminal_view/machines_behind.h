@@ -12,6 +12,8 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "base/channel.h"
 #include "corvel/fleet/fleet.h"
@@ -33,12 +35,14 @@ class MachinesBehind {
   MachinesBehind(const Connections& connections, const ShownPane& shown,
                  const PaletteLayer& palette, base::Sender<ViewStep> steps,
                  const MachineVisit* visit);
-  ~MachinesBehind() { fleet_->leave(); }
+  ~MachinesBehind();
 
   // ---- What is seen of them ----
 
   /// The pane that is shown, or its server, may be another one.
   void follow(Context& cx);
+  /// The server has just been reached.
+  void follow_connection(Context& cx);
   /// Reads the list, unless that is under way.
   void fetch(Fleet::FetchFor whom, Context& cx);
   /// What the open palette offers.
@@ -70,7 +74,12 @@ class MachinesBehind {
   void come_back(std::string notice, Context& cx);
 
  private:
-  bool finish_fetch(const Fleet::Fetch& fetch, base::Result<Fleet::Catalog> list, Context& cx);
+  using FleetHandle = std::shared_ptr<Fleet>;
+
+  const FleetHandle& fleet_of(const std::optional<SourceKind>& server);
+  void fetch_when_due(Context& cx);
+  void finish_fetch(const FleetHandle& fleet, const Fleet::Fetch& fetch,
+                    base::Result<Fleet::Catalog> list, Context& cx);
   void finish_opening(const Fleet::Opening& opening, base::Result<WorkerHandle> worker,
                       Context& cx);
   void name_machine() const;
@@ -85,8 +94,11 @@ class MachinesBehind {
 
   /// The server that the list is of; none for a brain of this machine.
   std::optional<SourceKind> server_;
-  /// Another one for each server.
-  std::shared_ptr<Fleet> fleet_;
+  FleetHandle fleet_;
+  /// Of all servers that were shown, with their lists.
+  std::vector<std::pair<std::optional<SourceKind>, FleetHandle>> fleets_;
+  /// Waits until the list is to be read again.
+  vantor::TaskHandle<void> next_fetch_;
   std::optional<AgentActivity> activity_;
 };
 
