@@ -178,7 +178,7 @@ void FarSession::release_attached_pane(std::string note) {
 
 void FarSession::look_after_panes() {
   if (!bell_->take_panes_changed()) return;
-  check_attached_pane();
+  keep_house();
   continue_switch();
 }
 

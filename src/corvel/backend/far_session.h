@@ -40,7 +40,7 @@ class FarSession {
   bool shows_pane() const { return attached_ != nullptr; }
   bool is_opening() const { return pending_.has_value(); }
   /// There is something to look after even when nothing happens.
-  bool needs_looks() const { return (attached_ && departure_) || !warm_.empty(); }
+  bool needs_looks() const { return (attached_ && departure_) || warm_.has_lingering(); }
 
   /// What the next connection to the same brain goes on with.
   struct Carried {

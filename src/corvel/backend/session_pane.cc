@@ -16,9 +16,14 @@ static uint64_t next_attachment() {
   return ++last;
 }
 
+/// What a pane may still send after it was hidden.
+constexpr uint64_t most_unseen_bytes = 512 << 10;
+
 /// Where the pane's changes are told.
 struct SessionPane::Outlet {
   std::atomic<bool> shown = false;
+  /// Of all bytes that the pane has sent: a hidden pane rings when it gets there.
+  std::atomic<uint64_t> longest_unseen = most_unseen_bytes;
   const std::weak_ptr<const base::Sender<SessionEvent>> events;
 
   /// For the wake signal. A hidden pane's change waits there until somebody looks.
@@ -27,15 +32,23 @@ struct SessionPane::Outlet {
     if (window) window->try_send({SessionEvent::TerminalChanged{}});
     return true;
   }
+  /// Whether it is time to pause a hidden pane's output. True once, until much more has come.
+  bool is_wasteful(const GlassPane& glass) {
+    if (shown) return false;
+    const uint64_t bytes = glass.bytes_received();
+    if (bytes < longest_unseen) return false;
+    longest_unseen = bytes + most_unseen_bytes;
+    return true;
+  }
 };
 
-namespace {
-
-/// Feeds a glass pane, and rings when the pane becomes usable and when it ends.
-class RingingMirror : public headless::PaneMirror {
+/// Feeds a glass pane, and rings when the pane becomes usable, when it ends, and when it sends
+/// much that nobody sees.
+class SessionPane::RingingMirror : public headless::PaneMirror {
  public:
-  RingingMirror(std::shared_ptr<GlassPane> glass, std::shared_ptr<SessionBell> bell)
-      : glass_(std::move(glass)), bell_(std::move(bell)) {}
+  RingingMirror(std::shared_ptr<GlassPane> glass, std::shared_ptr<SessionBell> bell,
+                std::shared_ptr<Outlet> outlet)
+      : glass_(std::move(glass)), bell_(std::move(bell)), outlet_(std::move(outlet)) {}
 
   void set_stream(std::weak_ptr<headless::MuxConnection> connection, uint32_t stream) override {
     glass_->set_stream(std::move(connection), stream);
@@ -45,7 +58,9 @@ class RingingMirror : public headless::PaneMirror {
     bool has_screen = std::holds_alternative<mux_proto::Output>(message) ||
                       std::holds_alternative<mux_proto::Snapshot>(message);
     bool is_end = std::holds_alternative<mux_proto::StreamEnd>(message);
-    if (is_end || (has_screen && !std::exchange(had_screen_, true))) bell_->ring_for_panes();
+    if (is_end || (has_screen && !std::exchange(had_screen_, true)) ||
+        outlet_->is_wasteful(*glass_))
+      bell_->ring_for_panes();
   }
   void set_end(const std::string& reason) override {
     glass_->set_end(reason);
@@ -56,8 +71,11 @@ class RingingMirror : public headless::PaneMirror {
  private:
   const std::shared_ptr<GlassPane> glass_;
   const std::shared_ptr<SessionBell> bell_;
+  const std::shared_ptr<Outlet> outlet_;
   bool had_screen_ = false;
 };
+
+namespace {
 
 headless::OpenSize how_to_size(const std::optional<PaneSize>& size, OpenFor purpose) {
   if (!size) return headless::OpenSize::ClaimNext;
@@ -82,7 +100,7 @@ base::Result<std::unique_ptr<SessionPane>> SessionPane::open(
   pane->glass_ = std::make_shared<GlassPane>(
       headless::PaneIdentity{{brain->target}, row.pane_id, pane->key_.epoch}, used.cols, used.rows,
       pane->wake_);
-  auto mirror = std::make_shared<RingingMirror>(pane->glass_, std::move(bell));
+  auto mirror = std::make_shared<RingingMirror>(pane->glass_, std::move(bell), pane->outlet_);
   headless::OpenedPane opened =
       TRY(headless::open_pane({brain->connection, brain->panes, brain->resend}, std::move(mirror),
                               row.pane_id, used, pane->key_.epoch, how_to_size(size, purpose)));
@@ -107,13 +125,13 @@ void SessionPane::hide() {
   if (!outlet_->shown.exchange(false)) return;
   glass_->clear_last_seen();
   bytes_when_hidden_ = glass_->bytes_received();
+  outlet_->longest_unseen = bytes_when_hidden_ + most_unseen_bytes;
 }
 
 void SessionPane::save_traffic() {
-  constexpr uint64_t most_bytes = 512 << 10;
   glass_->take_changes();
   if (is_paused_ || !is_attached()) return;
-  if (glass_->bytes_received() - bytes_when_hidden_ < most_bytes) return;
+  if (glass_->bytes_received() - bytes_when_hidden_ < most_unseen_bytes) return;
   is_paused_ = link_->send_flow_ack().has_value();
 }
 

@@ -63,6 +63,7 @@ class SessionPane {
 
  private:
   struct Outlet;
+  class RingingMirror;
 
   SessionPane(BrainHandle brain, ProjectedRow row, const EventSender& events);
 

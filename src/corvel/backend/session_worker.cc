@@ -50,7 +50,7 @@ class SessionLoop {
  private:
   enum class Why { Unwanted, Lost };
 
-  /// Nothing is looked at again and again, except for the panes that nobody sees.
+  /// Nothing is looked at again and again, except for panes that are about to leave.
   void wait() {
     constexpr std::chrono::milliseconds house_time{250};
     if (!session_.needs_looks()) return bell_->wait({});

@@ -27,6 +27,7 @@ std::unique_ptr<SessionPane> WarmPanes::take(std::string_view pane_id) {
   if (found == entries_.end()) return nullptr;
   std::unique_ptr<SessionPane> pane = std::move(found->pane);
   entries_.erase(found);
+  pane->glass().take_changes();  // what happened unseen is no news
   return pane->end_text() ? nullptr : std::move(pane);
 }
 
@@ -60,6 +61,11 @@ void WarmPanes::keep_house(base::Instant now) {
     return entry.pane->end_text() || (entry.until && *entry.until <= now);
   });
   for (const WarmPane& entry : entries_) entry.pane->save_traffic();
+}
+
+bool WarmPanes::has_lingering() const {
+  return std::ranges::any_of(entries_,
+                             [](const WarmPane& entry) { return entry.until.has_value(); });
 }
 
 }  // namespace corvel

@@ -37,7 +37,7 @@ class WarmPanes {
 
   /// Looks after the output of all, and closes what has lingered.
   void keep_house(base::Instant now);
-  bool empty() const { return entries_.empty(); }
+  bool has_lingering() const;
 
  private:
   struct WarmPane {

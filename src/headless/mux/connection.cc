@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <exception>
+#include <ratio>
 
 #include "headless/mux/frame_reader.h"
 #include "headless/mux/handshake.h"
@@ -15,7 +17,8 @@ using base::Instant;
 namespace {
 
 constexpr size_t longest_slice = 64 << 10;
-constexpr std::chrono::milliseconds watch_interval{250};
+/// When to look again if something else must come first.
+constexpr std::chrono::milliseconds soon{250};
 
 std::unexpected<ConnectError> refuse(ConnectError error) {
   return std::unexpected(std::move(error));
@@ -72,8 +75,6 @@ MuxConnection::Connected MuxConnection::connect(std::shared_ptr<MuxTransport> tr
   connection->notices_ = std::move(notices);
   auto [wake, woken] = base::channel<std::monostate>(1);
   connection->control_wake_ = std::move(wake);
-  auto [end, ended] = base::channel<std::monostate>(1);
-  connection->watch_end_ = std::move(end);
 
   std::optional<std::string> failed;
   auto start = [&](const char* name, const char* what, auto body) {
@@ -87,10 +88,10 @@ MuxConnection::Connected MuxConnection::connect(std::shared_ptr<MuxTransport> tr
   };
   start("ondrel-mux-control", "control writer",
         [weak, woken = std::move(woken)] { write_control(weak, woken); });
-  start("ondrel-mux-watch", "watcher", [weak, ended = std::move(ended)] { watch(weak, ended); });
   start("ondrel-mux-read", "reader",
         [weak, reader = std::move(reader)]() mutable { read(weak, std::move(reader)); });
   if (failed) return refuse(*failed);
+  connection->look_in(connection->check_liveness());
   return connection;
 }
 
@@ -107,7 +108,6 @@ MuxConnection::MuxConnection(Private, std::shared_ptr<MuxTransport> transport,
 MuxConnection::~MuxConnection() {
   shut_down();
   control_wake_ = {};
-  watch_end_ = {};
   threads_.clear();
   sinks_->stop(std::chrono::milliseconds(100));
 }
@@ -204,7 +204,7 @@ base::Result<> MuxConnection::write_frames(std::string_view batch) {
   std::lock_guard lock(writer_lock_);
   while (!batch.empty()) {
     TRY(flush_control());
-    note_question();
+    if (note_question()) look_in(options_.liveness.write_idle_ping);
     TRY(write(take_slice(batch)));
   }
   return {};
@@ -226,9 +226,9 @@ base::Result<> MuxConnection::write(std::string_view bytes) {
   return {};
 }
 
-void MuxConnection::note_question() {
+bool MuxConnection::note_question() {
   Instant none{};
-  unanswered_since_.compare_exchange_strong(none, clock().now());
+  return unanswered_since_.compare_exchange_strong(none, clock().now());
 }
 
 base::Result<> MuxConnection::flush_control() {
@@ -245,13 +245,17 @@ base::Result<> MuxConnection::flush_control() {
 base::Result<> MuxConnection::write_mailbox() {
   control_batch_.clear();
   auto batch = mailbox_.take(control_batch_, clock().now(), signs_of_life_);
-  if (batch.ping) note_question();
-  TRY(write(control_batch_));
-  if (batch.ping) {
-    auto trip = mailbox_.ping_written(*batch.ping, clock().now(), pace_.drained());
-    if (trip) trip->trace();
-  }
+  TRY(write_control_batch(batch.ping));
   if (batch.more) wake_control_writer();
+  return {};
+}
+
+base::Result<> MuxConnection::write_control_batch(std::optional<uint64_t> ping) {
+  if (ping) note_question();
+  TRY(write(control_batch_));
+  if (!ping) return {};
+  auto trip = mailbox_.ping_written(*ping, clock().now(), pace_.drained());
+  if (trip) trip->trace();
   return {};
 }
 
@@ -289,44 +293,80 @@ void MuxConnection::note_input_written(uint32_t stream) {
 
 // ---- Liveness ----
 
-void MuxConnection::check_liveness() {
-  if (closing_) return;
-  const LivenessSettings& settings = options_.liveness;
-  const float limit = std::chrono::duration<float>(settings.stall_limit).count();
-  Instant now = clock().now();
-  if (auto deadline = pace_.write_deadline(); deadline && now >= *deadline + settings.stall_limit) {
-    mark_lost(fmt::format(
-        "{} stopped taking mux writes for {} s: its link is down, and the deck dials it again",
-        options_.label, limit));
-    return;
-  }
-  // The brain may have answered long ago, and nobody has read it.
-  if (sinks_->is_holding_up_reader()) return;
-
-  if (auto silent_since = mailbox_.silent_since(pace_.drained(), signs_of_life_)) {
-    if (now - *silent_since < settings.stall_limit) return;
-    mark_lost(
-        fmt::format("{} did not answer for {} s: its link is down, and the deck dials it again",
-                    options_.label, limit));
-    return;
-  }
-  Instant unanswered = unanswered_since_;
-  bool waits = unanswered != Instant() && now - unanswered >= settings.write_idle_ping;
-  bool is_idle = now - last_life_.load() >= settings.read_idle_ping;
-  if ((waits || is_idle) && mailbox_.add_ping(now, signs_of_life_)) wake_control_writer();
+/// A quiet brain is asked a bit late, together with others. What is left of the limit must do for
+/// its answer, so that it is given up as soon.
+static Instant::duration longest_delay(const LivenessSettings& settings) {
+  return settings.stall_limit / 4;
 }
 
-void MuxConnection::watch(const Weak& connection, const Signal& end) {
-  Instant last = Instant::clock::now();
-  while (end.recv_until(last + watch_interval).error() == base::ChannelStatus::TimedOut) {
-    std::shared_ptr<MuxConnection> self = connection.lock();
-    if (!self || self->closing_) return;
-    // After this process itself stood still, answers may be there that it had no
-    // time to read.
-    Instant now = Instant::clock::now();
-    bool is_late = now - std::exchange(last, now) > 4 * watch_interval;
-    if (!is_late) self->check_liveness();
+/// When to ask a brain that has said nothing since: at the next beat that all connections share, so
+/// that the machine wakes once for all.
+static Instant quiet_ping(const LivenessSettings& settings, Instant last_life) {
+  const Instant::duration beat = settings.read_idle_ping + longest_delay(settings);
+  return last_life + (beat - last_life.time_since_epoch() % beat);
+}
+
+Instant MuxConnection::next_ping() const {
+  const Instant quiet = quiet_ping(options_.liveness, last_life_);
+  const Instant unanswered = unanswered_since_;
+  if (unanswered == Instant()) return quiet;
+  return std::min(quiet, unanswered + options_.liveness.write_idle_ping);
+}
+
+Instant::duration MuxConnection::check_liveness() {
+  if (closing_) return soon;
+  const Instant now = clock().now();
+  const Instant::duration limit = options_.liveness.stall_limit;
+  const auto write_deadline = pace_.write_deadline();
+  if (write_deadline && now >= *write_deadline + limit) return give_up("stopped taking mux writes");
+  // The brain may have answered long ago, and nobody has read it.
+  if (sinks_->is_holding_up_reader()) return soon;
+
+  if (now >= next_ping()) ping(now);
+  const auto silent_since = mailbox_.silent_since(pace_.drained(), signs_of_life_);
+  if (silent_since && now >= *silent_since + limit) return give_up("did not answer");
+
+  Instant next = silent_since ? *silent_since + limit : next_ping();
+  if (write_deadline) next = std::min(next, *write_deadline + limit);
+  // Should the brain speak now, it is asked then.
+  return std::min(next, quiet_ping(options_.liveness, now)) - now;
+}
+
+Instant::duration MuxConnection::give_up(const char* what) {
+  const std::chrono::duration<float> limit = options_.liveness.stall_limit;
+  mark_lost(fmt::format("{} {} for {} s: its link is down, and the deck dials it again",
+                        options_.label, what, limit.count()));
+  return soon;
+}
+
+/// Unless one is out already.
+void MuxConnection::ping(Instant now) {
+  Instant::duration late{};
+  if (pace_.drained() <= now) {  // or else the brain has yet to read other things first
+    late = std::clamp(now - last_life_.load() - options_.liveness.read_idle_ping, late,
+                      longest_delay(options_.liveness));
   }
+  if (!mailbox_.add_ping(now, signs_of_life_, late)) return;
+  // Spares the control writer's thread a wake-up where that keeps nobody waiting.
+  std::unique_lock lock(writer_lock_, std::try_to_lock);
+  if (!lock || !transport_->takes_at_once()) return wake_control_writer();
+  control_batch_.clear();
+  const auto number = mailbox_.take_ping(control_batch_, clock().now(), signs_of_life_);
+  (void)write_control_batch(number);  // an error has ended the connection
+}
+
+void MuxConnection::look_in(Instant::duration rest) {
+  using Hundredths = std::chrono::duration<int64_t, std::centi>;
+  next_look_ = std::chrono::ceil<Hundredths>(glass_clock().now() + rest);
+  glass_clock().schedule(weak_from_this(), next_look_);
+}
+
+void MuxConnection::wake_up() {
+  if (closing_) return;
+  // After this process itself stood still, answers may be there that it had no
+  // time to read.
+  const bool is_late = glass_clock().now() - next_look_.load() > 3 * soon;
+  look_in(is_late ? soon : check_liveness());
 }
 
 }  // namespace headless

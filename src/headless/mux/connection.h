@@ -19,6 +19,7 @@
 #include "base/result.h"
 #include "base/thread.h"
 #include "headless/mux/control_mailbox.h"
+#include "headless/mux/glass_clock.h"
 #include "headless/mux/link_pace.h"
 #include "headless/mux/requests.h"
 #include "headless/mux/sink_pool.h"
@@ -66,7 +67,8 @@ struct ConnectOptions {
 /// may call anything here. It reads on a thread of its own, delivers each
 /// stream's frames on four more, and writes on the caller's. Lost once and for
 /// all when `is_lost()` turns true. Letting go of the last handle closes it.
-class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
+class MuxConnection : public GlassClock::Sleeper,
+                      public std::enable_shared_from_this<MuxConnection> {
   struct Private {};
 
  public:
@@ -80,7 +82,7 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
                            base::Sender<ConnectionNotice> notices, ConnectOptions options = {});
   MuxConnection(Private, std::shared_ptr<MuxTransport> transport, mux_proto::ServerHello hello,
                 mux_proto::HelloAgreement agreement, ConnectOptions options);
-  ~MuxConnection();
+  ~MuxConnection() override;
 
   const mux_proto::ServerHello& server_hello() const { return server_hello_; }
   const mux_proto::HelloAgreement& agreement() const { return agreement_; }
@@ -147,10 +149,12 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
 
   // ---- Liveness ----
 
-  /// Pings a silent brain, and ends the connection when the answer is overdue. A
-  /// thread of the connection calls it four times a second: one that never
-  /// writes, so that a full link can't keep it from looking.
-  void check_liveness();
+  /// Pings a silent brain, and ends the connection when the answer is overdue. Gives
+  /// how long nobody needs to look again, unless something is written. Never waits for
+  /// the link.
+  base::Instant::duration check_liveness();
+  /// The glass clock has it look when the next limit can have passed.
+  void wake_up() override;
 
  private:
   using Weak = std::weak_ptr<MuxConnection>;
@@ -160,7 +164,6 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
   // so that the destructor never waits for more than the end of a read.
   static void read(const Weak& connection, FrameReader reader);
   static void write_control(const Weak& connection, const Signal& wake);
-  static void watch(const Weak& connection, const Signal& end);
 
   void note_life();
   // What the reader does with a frame. Each gives the reason for the end, if it is one.
@@ -177,9 +180,15 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
   // Under the writer lock.
   base::Result<> flush_control();
   base::Result<> write_mailbox();
+  base::Result<> write_control_batch(std::optional<uint64_t> ping);
   base::Result<> write(std::string_view bytes);
-  /// What is written next calls for an answer.
-  void note_question();
+  /// What is written next calls for an answer. False where one is awaited already.
+  bool note_question();
+
+  base::Instant next_ping() const;
+  void ping(base::Instant now);
+  base::Instant::duration give_up(const char* what);
+  void look_in(base::Instant::duration rest);
 
   void wake_control_writer();
   /// After something was put in the mailbox, or was refused for a reason.
@@ -217,9 +226,9 @@ class MuxConnection : public std::enable_shared_from_this<MuxConnection> {
   ControlMailbox mailbox_;
   std::atomic<bool> control_pending_ = false;
   base::Sender<std::monostate> control_wake_;
-  base::Sender<std::monostate> watch_end_;
   /// When the first question left that nothing has followed yet; the epoch for none.
   std::atomic<base::Instant> unanswered_since_;
+  std::atomic<base::Instant> next_look_;
   std::atomic<uint32_t> last_input_stream_ = 0;
   std::atomic<base::Instant> last_input_written_;
 

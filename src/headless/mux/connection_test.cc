@@ -415,7 +415,7 @@ TEST(MuxConnection, ASilentBrainIsAskedAndThenGivenUp) {
   auto connection = brain.connect({.clock = clock});
   clock.advance(seconds(4));
   connection->check_liveness();
-  clock.advance(seconds(2));
+  clock.advance(seconds(4));
   connection->check_liveness();
   std::string ping(brain.await<mux_proto::Ping>().payload);
   brain.send(0, mux_proto::Pong{ping});
@@ -436,6 +436,55 @@ TEST(MuxConnection, ASilentBrainIsAskedAndThenGivenUp) {
   connection->check_liveness();
   EXPECT_EQ(end_of(brain),
             "Headless did not answer for 10 s: its link is down, and the deck dials it again");
+}
+
+TEST(MuxConnection, QuietBrainsAreAskedTogetherAndEachIsGivenUpInTime) {
+  platform::ManualClock clock;
+  ScriptedBrain brains[2];
+  std::shared_ptr<MuxConnection> connections[2];
+  for (int i : {0, 1}) {
+    clock.advance(milliseconds(700));
+    brains[i].say_hello();
+    connections[i] = brains[i].connect({.clock = clock});
+  }
+  const base::Instant last_life = clock.now();
+  const base::Instant::duration rest = connections[0]->check_liveness();
+  EXPECT_EQ(connections[1]->check_liveness(), rest);
+  clock.advance(rest);
+  for (int i : {0, 1}) {
+    connections[i]->check_liveness();
+    brains[i].await<mux_proto::Ping>();
+    // Waits until the ping's writer is done.
+    ASSERT_TRUE(connections[i]->write_frames(mux_proto::encode_frame(mux_proto::Refresh{}, 2)));
+  }
+  auto count_given_up = [&](milliseconds after) {
+    clock.advance(last_life + after - clock.now());
+    int count = 0;
+    for (const auto& connection : connections) {
+      connection->check_liveness();
+      count += connection->failure_text().starts_with("Headless did not answer for 10 s");
+    }
+    return count;
+  };
+  EXPECT_EQ(count_given_up(milliseconds(14'200)), 0);
+  EXPECT_EQ(count_given_up(milliseconds(14'400)), 1);
+  EXPECT_EQ(count_given_up(milliseconds(15'100)), 2);
+}
+
+TEST(MuxConnection, WhoeverAsksAQuietBrainIsHeardSoon) {
+  ScriptedBrain brain;
+  brain.say_hello();
+  auto connection = brain.connect({.liveness = {.write_idle_ping = milliseconds(1),
+                                                .read_idle_ping = std::chrono::hours(1),
+                                                .stall_limit = std::chrono::hours(2)}});
+  // In between nobody looks after the connection.
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(connection->write_frames(mux_proto::encode_frame(mux_proto::Refresh{}, 2)));
+    std::string ping(brain.await<mux_proto::Ping>().payload);
+    brain.send(0, mux_proto::Pong{ping});
+    brain.send(1, Control{R"({"seq":1,"kind":"after the answer"})"});
+    ASSERT_TRUE(brain.notices.recv());
+  }
 }
 
 TEST(MuxConnection, ASlowLongFrameIsNoSilence) {

@@ -66,25 +66,29 @@ const char* ControlMailbox::add_pong(std::string_view payload) {
   return nullptr;
 }
 
-bool ControlMailbox::add_ping(Instant now, uint64_t signs_of_life) {
+bool ControlMailbox::add_ping(Instant now, uint64_t signs_of_life, Instant::duration late) {
   std::lock_guard lock(lock_);
   if (ping_ && ping_->signs_before == signs_of_life) return false;
-  ping_ = {.number = ++pings_, .signs_before = signs_of_life, .queued = now};
+  ping_ = {.number = ++pings_, .signs_before = signs_of_life, .queued = now, .late = late};
   return true;
 }
 
-ControlMailbox::Batch ControlMailbox::take(std::string& out, Instant now, uint64_t signs_of_life) {
+std::optional<uint64_t> ControlMailbox::take_ping(std::string& out, Instant now,
+                                                  uint64_t signs_of_life) {
   std::lock_guard lock(lock_);
-  Batch batch;
-  if (ping_ && ping_->step == Ping::Step::Queued && ping_->signs_before == signs_of_life) {
-    ping_->step = Ping::Step::Writing;
-    ping_->write_started = now;
-    batch.ping = ping_->number;
-    auto payload = std::bit_cast<PingPayload>(ping_->number);
-    append_frame(out, mux_proto::connection_stream,
-                 mux_proto::Ping{{payload.data(), payload.size()}});
-  }
+  if (!ping_ || ping_->step != Ping::Step::Queued || ping_->signs_before != signs_of_life)
+    return {};
+  ping_->step = Ping::Step::Writing;
+  ping_->write_started = now;
+  auto payload = std::bit_cast<PingPayload>(ping_->number);
+  append_frame(out, mux_proto::connection_stream,
+               mux_proto::Ping{{payload.data(), payload.size()}});
+  return ping_->number;
+}
 
+ControlMailbox::Batch ControlMailbox::take(std::string& out, Instant now, uint64_t signs_of_life) {
+  Batch batch{.ping = take_ping(out, now, signs_of_life)};
+  std::lock_guard lock(lock_);
   size_t pongs = 0;
   size_t bytes = 0;
   for (; pongs < pongs_.size(); ++pongs) {
@@ -136,8 +140,10 @@ std::optional<RoundTrip> ControlMailbox::pong_received(std::string_view payload,
 std::optional<Instant> ControlMailbox::silent_since(Instant drained, uint64_t signs_of_life) const {
   std::lock_guard lock(lock_);
   if (!ping_ || ping_->signs_before != signs_of_life) return {};
-  if (ping_->step == Ping::Step::Written) return std::max(ping_->write_finished, ping_->drained);
-  return std::max(ping_->queued, drained);
+  const bool is_written = ping_->step == Ping::Step::Written;
+  const Instant asked = is_written ? std::max(ping_->write_finished, ping_->drained)
+                                   : std::max(ping_->queued, drained);
+  return asked - ping_->late;
 }
 
 }  // namespace headless

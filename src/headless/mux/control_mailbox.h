@@ -32,8 +32,9 @@ class ControlMailbox {
   const char* add_pong(std::string_view payload);
 
   /// Asks for a ping, unless one is out and nothing came since: `signs_of_life` counts
-  /// what comes. False when nothing needs to be written.
-  bool add_ping(base::Instant now, uint64_t signs_of_life);
+  /// what comes. False when nothing needs to be written. A ping that is `late` is waited
+  /// for as if it had been in time.
+  bool add_ping(base::Instant now, uint64_t signs_of_life, base::Instant::duration late = {});
 
   struct Batch {
     /// The ping that the batch holds.
@@ -44,6 +45,8 @@ class ControlMailbox {
   /// Appends the next frames to `out`: a ping that is still needed, then answers
   /// and credit, about 64 KiB at most.
   Batch take(std::string& out, base::Instant now, uint64_t signs_of_life);
+  /// The same for the ping alone, and gives its number.
+  std::optional<uint64_t> take_ping(std::string& out, base::Instant now, uint64_t signs_of_life);
 
   /// The write that carried a ping is done; `drained` is when the link is expected
   /// to have passed it on. Gives the round trip if the answer was faster.
@@ -68,6 +71,7 @@ class ControlMailbox {
     uint64_t number = 0;
     uint64_t signs_before = 0;
     base::Instant queued;
+    base::Instant::duration late{};
     base::Instant write_started;
     base::Instant write_finished;
     base::Instant drained;

@@ -8,6 +8,7 @@
 #include "base/utf8.h"
 #include "platform/os/environment.h"
 #include "platform/os/local_brain.h"
+#include "platform/os/wait.h"
 
 namespace headless {
 namespace {
@@ -28,8 +29,16 @@ class SocketTransport : public MuxTransport {
       : socket_(std::move(socket)), side_(std::move(side)) {}
 
   std::shared_ptr<AttachmentStore> side_handle() override { return side_; }
-  base::Result<size_t> read(std::span<char> buffer) override { return socket_.read(buffer); }
+  base::Result<size_t> read(std::span<char> buffer) override {
+    // A read that waits by itself also wakes whenever the brain has read what was written.
+    (void)wait_for(socket_.descriptor(), platform::Want::Read);
+    return socket_.read(buffer);
+  }
   base::Result<> write_all(std::string_view bytes) override { return socket_.write_all(bytes); }
+  bool takes_at_once() const override {
+    auto look = wait_for(socket_.descriptor(), platform::Want::Write, base::Instant{});
+    return look && *look == platform::Waited::Ready;
+  }
   void close() override { socket_.shut_down(); }
 
  private:

@@ -21,6 +21,8 @@ class MuxTransport {
   /// Waits for the first byte; 0 at the end of the stream.
   virtual base::Result<size_t> read(std::span<char> buffer) = 0;
   virtual base::Result<> write_all(std::string_view bytes) = 0;
+  /// Whether a few bytes can be written without waiting. For whoever writes next.
+  virtual bool takes_at_once() const { return false; }
   /// Ends the pipe. Any thread may call it, more than once; a read or write that
   /// waits then returns.
   virtual void close() = 0;

@@ -22,9 +22,9 @@
 #include <string_view>
 #include <vector>
 
+#include "headless/mux/glass_clock.h"
 #include "headless/mux/pane_mirror.h"
 #include "headless/mux/terminal_target.h"
-#include "headless/terminal/glass_clock.h"
 #include "headless/terminal/terminal.h"
 #include "headless/terminal/terminal_text.h"
 #include "headless/terminal/wake_signal.h"

@@ -1,5 +1,6 @@
-// Calls panes back at a given time: to show output that was withheld for too long, to wake
-// a view that was woken just before, to return credit that had to wait.
+// Calls panes and connections back at a given time: to show output that was withheld for too
+// long, to wake a view that was woken just before, to return credit that had to wait, to see
+// whether a brain still answers.
 #pragma once
 #include <condition_variable>
 #include <memory>

@@ -1,4 +1,4 @@
-#include "headless/terminal/glass_clock.h"
+#include "headless/mux/glass_clock.h"
 
 #include <algorithm>
 #include <iterator>
