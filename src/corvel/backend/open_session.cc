@@ -6,6 +6,7 @@
 #include <chrono>
 #include <optional>
 #include <utility>
+#include <variant>
 
 #include "headless/mux/local_mux.h"
 #include "headless/session/session_state.h"
@@ -24,7 +25,9 @@ Result<GreetedBrain> greet_brain(std::shared_ptr<headless::MuxTransport> transpo
   auto connected = MuxConnection::connect(
       std::move(transport), mux_proto::ClientHello::create(std::move(instance)), std::move(sender));
   if (connected) return GreetedBrain{*std::move(connected), std::move(notices)};
-  return base::fail(base::ErrorKind::NotConnected, headless::hello_failure_text(connected.error()));
+  const bool is_brain = std::holds_alternative<mux_proto::HelloVersionError>(connected.error());
+  return base::fail(is_brain ? base::ErrorKind::InvalidData : base::ErrorKind::NotConnected,
+                    headless::hello_failure_text(connected.error()));
 }
 
 namespace {

@@ -22,6 +22,8 @@ struct GreetedBrain {
 
   const std::string& instance() const { return connection->server_hello().instance; }
 };
+/// The error is "not connected" where nobody answers as a brain, and "invalid data" where one does
+/// that speaks another version.
 base::Result<GreetedBrain> greet_brain(std::shared_ptr<headless::MuxTransport> transport,
                                        std::string instance);
 

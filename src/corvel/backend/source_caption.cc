@@ -4,6 +4,7 @@
 
 #include "base/russian_count.h"
 #include "base/trim.h"
+#include "corvel/backend/worker_event.h"
 
 namespace corvel {
 
@@ -27,7 +28,7 @@ static std::string caption(SourceState::Attached attached) {
 }
 static std::string caption(SourceState::Failed failed) {
   // No fault: nobody has started that brain.
-  if (failed.text == "Не запущен") return "○ Не запущен";
+  if (failed.text == brain_not_running) return fmt::format("○ {}", brain_not_running);
   std::string_view reason = base::trim(failed.text);
   return fmt::format("× {}", reason.empty() ? "оффлайн" : reason);
 }

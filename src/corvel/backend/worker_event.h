@@ -10,6 +10,9 @@
 
 namespace corvel {
 
+/// Why a worker gives up where nobody has started the brain.
+inline constexpr char brain_not_running[] = "Не запущен";
+
 struct WorkerEvent {
   /// Something to read while the user waits. Where a session ran, its connection is lost, and the
   /// worker is about to look for another one.

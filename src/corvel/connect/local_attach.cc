@@ -22,7 +22,6 @@ using headless::SourceKind;
 
 namespace {
 
-constexpr char not_running[] = "Не запущен";
 constexpr char cancelled_text[] = "Подключение отменено";
 
 struct LocalPipe {
@@ -32,10 +31,16 @@ struct LocalPipe {
 /// The user need not know why there is nobody.
 Result<LocalPipe> connect_pipe(const std::string& instance) {
   auto mux = headless::connect_local_mux(instance);
-  if (!mux) return refuse(not_running);
+  if (!mux) return refuse(brain_not_running);
   return LocalPipe{std::move(mux->instance),
                    headless::socket_transport(std::move(mux->socket),
                                               std::make_shared<headless::LocalImageStore>())};
+}
+/// One that keeps silent is none.
+Result<GreetedBrain> greet_local_brain(const LocalPipe& pipe) {
+  auto brain = greet_brain(pipe.transport, pipe.instance);
+  if (!brain && brain.error().kind == ErrorKind::NotConnected) return refuse(brain_not_running);
+  return brain;
 }
 
 SessionRequest request_for(std::string instance, std::string config_dir) {
@@ -63,7 +68,7 @@ Result<NamedSession> connect_local(const std::string& instance, const std::strin
   // A brain that keeps silent is given up as soon as nobody wants it.
   guard.set_revoke_hook([transport = pipe.transport] { transport->close(); });
   auto connect = [&]() -> Result<NamedSession> {
-    GreetedBrain brain = TRY(greet_brain(pipe.transport, pipe.instance));
+    GreetedBrain brain = TRY(greet_local_brain(pipe));
     OpenedSession session =
         TRY(open_local_session(std::move(brain), request_for(pipe.instance, config_dir)));
     return name_session(std::move(session), LocalMux{instance}, pipe.instance);
@@ -99,7 +104,7 @@ Result<T> run_existing_io(std::move_only_function<Result<T>()> body, const Cance
     auto result = receiver.recv_until(std::chrono::steady_clock::now() + slice);
     if (cancelled()) return refuse(cancelled_text);
     if (result) return *std::move(result);
-    if (result.error() == base::ChannelStatus::Closed) return refuse(not_running);
+    if (result.error() == base::ChannelStatus::Closed) return refuse(brain_not_running);
   }
 }
 
@@ -133,8 +138,7 @@ Result<NamedSession> connect_existing_mux(const SourceKind& source, const std::s
   std::string instance = TRY(instance_of(source));
   GreetedBrain brain = TRY(run_existing_io<GreetedBrain>(
       [instance]() -> Result<GreetedBrain> {
-        LocalPipe pipe = TRY(connect_pipe(instance));
-        return greet_brain(std::move(pipe.transport), std::move(pipe.instance));
+        return greet_local_brain(TRY(connect_pipe(instance)));
       },
       cancelled));
   if (brain.instance() != instance) {

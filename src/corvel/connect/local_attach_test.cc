@@ -1,6 +1,7 @@
 // Workers that find their brain by themselves, behind a real socket.
 #include "corvel/connect/local_attach.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -122,6 +123,32 @@ TEST(LocalAttach, AnotherBrainIsNotTaken) {
   WorkerHandle worker = spawn_existing_attach(LocalMux{"work"}, "");
   machine.accept();
   EXPECT_EQ(next(worker), "failed: Подключён другой экземпляр mux");
+}
+
+TEST(LocalAttach, WhateverIsNoBrainThatWorksIsNotRunning) {
+  for (bool existing : {false, true}) {
+    for (bool answers : {false, true}) {
+      Machine machine;
+      machine.listen("main");
+      if (answers) {
+        auto hello = headless::ScriptedBrain::usual_hello();
+        hello.proto = {.major = 99};
+        machine.brain.say_hello(hello);
+      } else {
+        machine.brain.hang_up();
+      }
+      WorkerHandle worker =
+          existing ? spawn_existing_attach(LocalMux{}, "") : spawn_local_attach("", "");
+      machine.accept();
+      if (!existing) EXPECT_EQ(next(worker), "status: Подключение к Локально…");
+      const std::string reason = next(worker);
+      if (answers) {
+        EXPECT_THAT(reason, ::testing::HasSubstr("the older of the two has to be updated"));
+      } else {
+        EXPECT_EQ(reason, "failed: Не запущен");
+      }
+    }
+  }
 }
 
 TEST(LocalAttach, ASilentBrainKeepsNobodyWaiting) {

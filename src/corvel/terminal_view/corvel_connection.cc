@@ -110,10 +110,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   slot.session_events = relay_events(slot, std::move(events), &Corvel::on_event, window, cx);
   follow_session(slot);
   note_reach(cx);
-  if (is_current) {
-    machines_.follow(cx);
-    machines_.fetch(Fleet::FetchFor::Itself, cx);
-  }
+  if (is_current) machines_.follow_connection(cx);
   if (palette_.is_open()) {
     is_current ? palette_news_.tell_server() : palette_news_.tell_servers();
     cx.notify();
@@ -153,6 +150,9 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
       connect(slot, window, cx);
     cx.notify();
   } else if (is_awaited) {
+    // Nothing else on the page would say who.
+    if (failed.text.starts_with(brain_not_running))
+      failed.text = slot.label + " · " + std::move(failed.text);
     put_message(std::move(failed.text), cx);
   }
 }

@@ -269,7 +269,7 @@ TEST(Corvel, ALostConnectionIsOpenedAgain) {
 
   // Nothing answers under this name, which is tried on a thread of its own.
   desk.press("enter", platform::VK_RETURN);
-  EXPECT_TRUE(sees_soon(desk, "Не запущен")) << desk.seen();
+  EXPECT_TRUE(sees_soon(desk, "Локально · Не запущен")) << desk.seen();
 }
 
 TEST(Corvel, WhoeverLosesInputWithAConnectionReadsSo) {
