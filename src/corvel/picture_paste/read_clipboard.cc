@@ -1,5 +1,6 @@
 #include "corvel/picture_paste/read_clipboard.h"
 
+#include <chrono>
 #include <utility>
 
 namespace corvel {
@@ -38,8 +39,10 @@ Result<std::optional<ClipboardImage>> read_clipboard_image(vantor::Platform& pla
     return base::fail(base::ErrorKind::Interrupted, "Clipboard changed; paste cancelled");
   };
   if (!is_same(platform, sequence)) return changed();
-  auto copied = TRY(platform.read_picture_from_clipboard(
-      {.png = platform::largest_clipboard_png, .bitmap = platform::largest_clipboard_bitmap}));
+  auto copied =
+      TRY(platform.read_picture_from_clipboard({.png = platform::largest_clipboard_png,
+                                                .bitmap = platform::largest_clipboard_bitmap,
+                                                .patience = std::chrono::seconds(30)}));
   if (!is_same(platform, sequence)) return changed();
   if (!copied) return std::nullopt;
   ClipboardImage image = TRY(clean(*copied));

@@ -1,6 +1,7 @@
 #include "platform/desktop/clipboard.h"
 
 #include <algorithm>
+#include <chrono>
 #include <memory>
 
 #include "platform/desktop/clipboard_connection.h"
@@ -21,6 +22,7 @@ namespace {
 struct Session {
   /// The content to be, once it was emptied.
   std::optional<std::vector<ClipboardEntry>> written;
+  std::chrono::milliseconds patience{500};
   std::optional<std::vector<std::pair<UINT, std::string>>> offered;  // formats and their types
   bool is_owner_silent = false;
   std::vector<std::unique_ptr<GlobalBlock>> given;
@@ -44,7 +46,7 @@ const std::vector<std::pair<UINT, std::string>>& offered(Session& session) {
   if (ClipboardContent own = own_clipboard()) {
     for (const ClipboardEntry& entry : *own) add(entry.format, "");
   } else {
-    auto types = offered_types();
+    auto types = offered_types(session.patience);
     session.is_owner_silent = !types;
     if (types) std::ranges::for_each(*types, [&](auto& type) { add(format_of_type(type), type); });
   }
@@ -62,7 +64,8 @@ base::Result<std::string> memory_of(Session& session, UINT format, size_t most_b
   if (ClipboardContent own = own_clipboard()) return in(*own);
   for (auto& [known, type] : offered(session)) {
     if (known == format)
-      return from_exchanged(format, type, TRY(fetch_from_clipboard(type, most_bytes)));
+      return from_exchanged(format, type,
+                            TRY(fetch_from_clipboard(type, most_bytes, session.patience)));
   }
   const auto kind = session.is_owner_silent ? base::ErrorKind::TimedOut : base::ErrorKind::NotFound;
   return base::fail(kind, "");
@@ -115,6 +118,13 @@ BOOL OpenClipboard(HWND) {
     return false;
   }
   session = std::make_unique<Session>();
+  return true;
+}
+
+BOOL SetClipboardPatience(DWORD milliseconds) {
+  Session* mine = my_session();
+  if (!mine) return false;
+  mine->patience = std::chrono::milliseconds(milliseconds);
   return true;
 }
 

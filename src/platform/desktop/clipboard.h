@@ -40,13 +40,15 @@ int GetClipboardFormatNameW(UINT format, char* name, int size);
 
 /// Fails where this thread has it open already. `owner` is null.
 BOOL OpenClipboard(HWND owner);
+/// How long this thread waits, until it closes the clipboard, for a program that has the data and
+/// may have to make it first. Without this it is half a second: a window can't stand still longer.
+BOOL SetClipboardPatience(DWORD milliseconds);
 BOOL CloseClipboard();
 /// Makes the clipboard ours.
 BOOL EmptyClipboard();
 /// Takes the memory over.
 HGLOBAL SetClipboardData(UINT format, HGLOBAL memory);
-/// Valid until the clipboard is closed. Waits for the program that has the data, but not for
-/// one that hangs.
+/// Valid until the clipboard is closed.
 HGLOBAL GetClipboardData(UINT format);
 /// The same for data of unknown size: fails with ERROR_FILE_TOO_LARGE as soon as more has come.
 HGLOBAL GetClipboardDataWithin(UINT format, size_t most_bytes);

@@ -12,6 +12,7 @@
 #include <map>
 #include <mutex>
 #include <sstream>
+#include <utility>
 
 #include "base/log.h"
 #include "base/thread.h"
@@ -29,25 +30,29 @@ using base::Instant;
 /// Larger data goes in pieces.
 constexpr size_t piece_size = 256 << 10;
 
-// The window may wait for another program, and shouldn't for one that hangs.
-constexpr auto patience_at_first = 500ms;
-/// With one that has just given a sign of life.
-constexpr auto patience = 2s;
+/// At least this long we wait for a program that has just given a sign of life.
+constexpr std::chrono::milliseconds patience_with_living = 2s;
 /// With one that goes on for ever.
 constexpr auto longest_transfer = 60s;
+// The same for data that nobody waits for any more.
+constexpr auto patience_for_nobody = 60s;
+constexpr auto longest_for_nobody = 10min;
 
 Instant now() {
   return Instant::clock::now();
 }
 
-/// Data that somebody waits for. It comes to a window of its own: what arrives too late finds
-/// nobody, and several can be under way.
+/// Data that another program shall send. It comes to a window of its own, so that several can be
+/// under way. Most programs end where they find that window gone, and what was copied there goes
+/// with them: so it stays until all has come, also when nobody waits for it any more.
 struct Request {
   std::string type;
   IncomingData incoming;
+  std::chrono::milliseconds patience;
   XWindow window = 0;
   Instant asked = now();
   Instant deadline;
+  bool is_given_up = false;
 
   // What the one who waits sees.
   std::optional<base::Result<std::string>> data;
@@ -123,9 +128,10 @@ class Connection {
     return sequence_;
   }
 
-  base::Result<std::string> fetch(const std::string& type, size_t most_bytes) {
+  base::Result<std::string> fetch(const std::string& type, size_t most_bytes,
+                                  std::chrono::milliseconds patience) {
     if (!works_) return missing();
-    auto request = std::make_shared<Request>(type, IncomingData(most_bytes));
+    auto request = std::make_shared<Request>(type, IncomingData(most_bytes), patience);
     run_there([this, request] { ask(request); });
     std::unique_lock held(lock_);
     changed_.wait(held, [&] { return request->data || stop_; });
@@ -186,10 +192,10 @@ class Connection {
   /// One a line.
   std::string names_of(std::string_view bytes) {
     std::vector<Atom> all(bytes.size() / sizeof(Atom));
+    if (all.empty()) return {};
     std::memcpy(all.data(), bytes.data(), all.size() * sizeof(Atom));
     std::vector<char*> names(all.size(), nullptr);
-    if (!all.empty())
-      XGetAtomNames(display_, all.data(), static_cast<int>(all.size()), names.data());
+    XGetAtomNames(display_, all.data(), static_cast<int>(all.size()), names.data());
     std::string lines;
     for (char* name : names) {
       if (!name) continue;
@@ -358,18 +364,18 @@ class Connection {
     request->window =
         XCreateSimpleWindow(display_, DefaultRootWindow(+display_), 0, 0, 1, 1, 0, 0, 0);
     XSelectInput(display_, request->window, PropertyChangeMask);
-    // A program that has answered just now is alive, and may need its time for a picture.
-    bool is_alive = now() < last_answer_ + 1s;
-    request->deadline = now() + (is_alive ? Instant::duration(patience) : patience_at_first);
-    waiting_.push_back(request);
+    if (now() < last_answer_ + 1s)
+      request->patience = std::max(request->patience, patience_with_living);
+    request->deadline = now() + request->patience;
+    requests_.push_back(request);
     XConvertSelection(display_, atom("CLIPBOARD"), atom(request->type), atom("CORVEL_CLIPBOARD"),
                       request->window, CurrentTime);
     XFlush(display_);
   }
 
   std::shared_ptr<Request> request_of(XWindow window) {
-    auto found = std::ranges::find(waiting_, window, &Request::window);
-    return found == waiting_.end() ? nullptr : *found;
+    auto found = std::ranges::find(requests_, window, &Request::window);
+    return found == requests_.end() ? nullptr : *found;
   }
 
   void arrived(const XSelectionEvent& event) {
@@ -389,30 +395,55 @@ class Connection {
   void take_data(Request& request) {
     IncomingData& incoming = request.incoming;
     switch (incoming.take(display_, request.window, atom("CORVEL_CLIPBOARD"))) {
-      case IncomingData::Progress::Waits:
-        request.deadline = std::min<Instant>(now() + patience, request.asked + longest_transfer);
-        break;
+      case IncomingData::Progress::Waits: wait_on(request); break;
       case IncomingData::Progress::Complete:
         finish(request,
                incoming.type() == XA_ATOM ? names_of(incoming.bytes) : std::move(incoming.bytes));
         break;
       case IncomingData::Progress::TooLarge:
-        finish(request,
-               base::fail(base::ErrorKind::TooLarge, "there is too much on the clipboard"));
+        give_up(request,
+                base::fail(base::ErrorKind::TooLarge, "there is too much on the clipboard"));
+        if (!incoming.comes_in_pieces()) forget(request);
         break;
     }
   }
 
-  /// The request may be gone afterwards.
-  void finish(Request& request, base::Result<std::string> data) {
-    XDestroyWindow(display_, request.window);
-    XFlush(display_);
+  void wait_on(Request& request) {
+    using Limits = std::pair<std::chrono::milliseconds, std::chrono::milliseconds>;
+    auto [silence, whole] =
+        request.is_given_up
+            ? Limits{patience_for_nobody, longest_for_nobody}
+            : Limits{std::max(request.patience, patience_with_living), longest_transfer};
+    request.deadline = std::min(now() + silence, request.asked + whole);
+  }
+
+  void answer(Request& request, base::Result<std::string> data) {
     {
       std::lock_guard held(lock_);
-      request.data = std::move(data);
+      if (!request.data) request.data = std::move(data);
     }
     changed_.notify_all();
-    std::erase_if(waiting_, [&](const auto& one) { return one.get() == &request; });
+  }
+
+  /// The request may be gone afterwards.
+  void finish(Request& request, base::Result<std::string> data) {
+    answer(request, std::move(data));
+    forget(request);
+  }
+
+  /// The other program doesn't hear of it.
+  void give_up(Request& request, base::Result<std::string> why) {
+    answer(request, std::move(why));
+    request.is_given_up = true;
+    request.incoming.drop();
+    wait_on(request);
+  }
+
+  /// The request may be gone afterwards.
+  void forget(Request& request) {
+    XDestroyWindow(display_, request.window);
+    XFlush(display_);
+    std::erase_if(requests_, [&](const auto& one) { return one.get() == &request; });
   }
 
   std::vector<long> read(XWindow window, Atom property, Atom wanted) {
@@ -431,13 +462,15 @@ class Connection {
 
   void drop_silent() {
     std::erase_if(transfers_, [](const Transfer& transfer) { return now() > transfer.deadline; });
-    while (true) {
-      auto late = std::ranges::find_if(
-          waiting_, [](const auto& request) { return now() >= request->deadline; });
-      if (late == waiting_.end()) return;
+    for (const std::shared_ptr<Request>& request : std::vector(requests_)) {
+      if (now() < request->deadline) continue;
+      if (request->is_given_up) {
+        forget(*request);
+        continue;
+      }
       constexpr char silent[] = "the program that has the clipboard doesn't answer";
       base::log(base::LogLevel::Warn, "platform::desktop", "{}", silent);
-      finish(*std::shared_ptr(*late), base::fail(base::ErrorKind::TimedOut, silent));
+      give_up(*request, base::fail(base::ErrorKind::TimedOut, silent));
     }
   }
 
@@ -445,7 +478,7 @@ class Connection {
   int ms_until_next_deadline() const {
     Instant next = Instant::max();
     for (const Transfer& transfer : transfers_) next = std::min(next, transfer.deadline);
-    for (const auto& request : waiting_) next = std::min(next, request->deadline);
+    for (const auto& request : requests_) next = std::min(next, request->deadline);
     if (next == Instant::max()) return -1;
     return std::max(
         0, static_cast<int>(std::chrono::ceil<std::chrono::milliseconds>(next - now()).count()));
@@ -485,7 +518,7 @@ class Connection {
   std::map<std::string, Atom> atoms_;
   ClipboardContent offered_;  // until the server has told that it is ours
   Time owned_since_ = 0;
-  std::vector<std::shared_ptr<Request>> waiting_;
+  std::vector<std::shared_ptr<Request>> requests_;
   Instant last_answer_{};
   std::vector<Transfer> transfers_;
 
@@ -512,8 +545,8 @@ ClipboardContent own_clipboard() {
   return connection()->content();
 }
 
-base::Result<std::vector<std::string>> offered_types() {
-  auto names = connection()->fetch("TARGETS", IncomingData::usual_limit);
+base::Result<std::vector<std::string>> offered_types(std::chrono::milliseconds patience) {
+  auto names = connection()->fetch("TARGETS", IncomingData::usual_limit, patience);
   if (!names && names.error().kind == base::ErrorKind::TimedOut)
     return std::unexpected(std::move(names.error()));
   std::vector<std::string> types;
@@ -522,8 +555,9 @@ base::Result<std::vector<std::string>> offered_types() {
   return types;
 }
 
-base::Result<std::string> fetch_from_clipboard(const std::string& type, size_t most_bytes) {
-  return connection()->fetch(type, most_bytes);
+base::Result<std::string> fetch_from_clipboard(const std::string& type, size_t most_bytes,
+                                               std::chrono::milliseconds patience) {
+  return connection()->fetch(type, most_bytes, patience);
 }
 
 DWORD clipboard_sequence() {

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
+#include <chrono>
 #include <cstring>
+#include <future>
 #include <thread>
 
 #include "base/utf16.h"
@@ -121,6 +124,51 @@ TEST_F(Clipboard, GivesUpOnAProgramThatHangs) {
   robot::ClipboardOwner other({{"UTF8_STRING", "found"}});
   ASSERT_TRUE(wait([&] { return GetClipboardSequenceNumber() != before; }));
   EXPECT_EQ(paste(CF_UNICODETEXT), utf16_bytes("found"));
+}
+
+// Most programs end where the window that they send to is gone, and what was copied goes with them.
+TEST_F(Clipboard, WhatItGivesUpStaysWithItsProgram) {
+  DWORD before = GetClipboardSequenceNumber();
+  auto owner = std::async(std::launch::async, [] {
+    return run("sh", {"-c",
+                      "head -c 3000000 /dev/zero | "
+                      "xclip -quiet -loops 1 -selection clipboard -t image/png && echo sent"});
+  });
+  ASSERT_TRUE(wait([&] { return GetClipboardSequenceNumber() != before; }));
+  ASSERT_TRUE(OpenClipboard(nullptr));
+  EXPECT_EQ(GetClipboardDataWithin(RegisterClipboardFormatW("PNG"), 100'000), nullptr);
+  EXPECT_EQ(GetLastError(), ERROR_FILE_TOO_LARGE);
+  CloseClipboard();
+  EXPECT_EQ(owner.get(), "sent\n");
+
+  before = GetClipboardSequenceNumber();
+  robot::Running other("sh", {"-c", "printf text | xclip -quiet -selection clipboard"});
+  ASSERT_TRUE(wait([&] { return GetClipboardSequenceNumber() != before; }));
+  other.pause();
+  EXPECT_EQ(paste(CF_UNICODETEXT), std::nullopt);
+  other.go_on();
+  EXPECT_TRUE(wait([&] { return paste(CF_UNICODETEXT) == utf16_bytes("text"); }));
+}
+
+TEST_F(Clipboard, WaitsAsLongAsItIsToldForAProgramThatHasToMakeItsData) {
+  const DWORD before = GetClipboardSequenceNumber();
+  robot::ClipboardOwner slow({{"UTF8_STRING", "made"}});
+  ASSERT_TRUE(wait([&] { return GetClipboardSequenceNumber() != before; }));
+  slow.hang();
+  std::atomic<bool> is_done = false;
+  std::string made;
+  std::jthread reader([&] {
+    OpenClipboard(nullptr);
+    SetClipboardPatience(60'000);
+    if (HGLOBAL memory = GetClipboardData(CF_UNICODETEXT))
+      made.assign(static_cast<const char*>(GlobalLock(memory)), GlobalSize(memory));
+    CloseClipboard();
+    is_done = true;
+  });
+  EXPECT_FALSE(wait([&] { return is_done.load(); }, std::chrono::milliseconds(700)));
+  slow.go_on();
+  reader.join();
+  EXPECT_EQ(made, utf16_bytes("made"));
 }
 
 TEST_F(Clipboard, RefusesTypesThatNameNothing) {

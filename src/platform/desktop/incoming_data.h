@@ -17,8 +17,11 @@ class IncomingData {
   enum class Progress { Waits, Complete, TooLarge };
 
   /// After the program's answer, and after each piece that it puts into the property. Taking
-  /// one away asks for the next.
+  /// one away asks for the next. Of what is too large the rest may still be taken.
   Progress take(::Display* display, XWindow window, Atom property);
+  /// Nobody wants the data any more. What still comes is taken, so that the program gets done
+  /// with it, but not kept.
+  void drop();
 
   bool comes_in_pieces() const { return in_pieces_; }
   /// Of the data; items of 32 bits come as `long`, as Xlib has it.
@@ -27,6 +30,7 @@ class IncomingData {
 
  private:
   size_t most_bytes_ = usual_limit;
+  bool is_dropped_ = false;
   Atom type_ = 0;
   bool in_pieces_ = false;
 };

@@ -222,6 +222,7 @@ base::Result<std::optional<CopiedPicture>> read_picture_from_clipboard(PictureLi
   };
   OpenedClipboard clipboard;
   if (!clipboard) return unreadable();
+  SetClipboardPatience(static_cast<DWORD>(limits.patience.count()));
   using Kind = CopiedPicture::Kind;
   const std::pair<UINT, Kind> formats[] = {{image_formats[0].second.number(), Kind::Png},
                                            {CF_DIBV5, Kind::Bitmap},

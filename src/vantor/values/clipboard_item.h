@@ -1,5 +1,6 @@
 // What the clipboard holds.
 #pragma once
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -38,6 +39,8 @@ struct CopiedPicture {
 struct PictureLimits {
   size_t png = 0;
   size_t bitmap = 0;
+  /// For a program that says nothing. Many make the picture only when somebody asks for it.
+  std::chrono::milliseconds patience{};
 };
 
 struct ClipboardText {

@@ -47,4 +47,8 @@ void ClipboardOwner::hang() {
   program_->hangs = true;
 }
 
+void ClipboardOwner::go_on() {
+  program_->hangs = false;
+}
+
 }  // namespace platform::robot

@@ -17,6 +17,8 @@ class ClipboardOwner {
 
   /// From now on it answers nobody.
   void hang();
+  /// It answers again, also whoever asked meanwhile.
+  void go_on();
 
  private:
   struct Program;

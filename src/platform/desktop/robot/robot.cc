@@ -106,6 +106,14 @@ Running::~Running() {
   ::kill(-process_->id(), SIGKILL);
 }
 
+void Running::pause() {
+  ::kill(-process_->id(), SIGSTOP);
+}
+
+void Running::go_on() {
+  ::kill(-process_->id(), SIGCONT);
+}
+
 WindowManager::WindowManager() : program_("openbox", {"--sm-disable"}) {
   auto deadline = std::chrono::steady_clock::now() + 20s;
   while (!run("xprop", {"-root", "_NET_SUPPORTING_WM_CHECK"}).contains("window id")) {

@@ -30,6 +30,10 @@ class Running {
           std::vector<std::string> environment = {});
   ~Running();
 
+  /// Stops them all where they are, as a program that hangs, and lets them go on.
+  void pause();
+  void go_on();
+
  private:
   std::optional<Process> process_;
 };

@@ -66,8 +66,8 @@ void SelectionSource::send_next_piece(const XPropertyEvent& event) {
     return transfer.to == event.window && transfer.property == event.atom;
   });
   if (transfer == transfers_.end()) return;
-  std::string piece = transfer->rest.substr(0, piece_size_);
-  transfer->rest.erase(0, piece.size());
+  const std::string_view piece = transfer->rest.substr(0, piece_size_);
+  transfer->rest.remove_prefix(piece.size());
   XChangeProperty(display_, transfer->to, transfer->property, transfer->type, 8, PropModeReplace,
                   reinterpret_cast<const unsigned char*>(piece.data()),
                   static_cast<int>(piece.size()));

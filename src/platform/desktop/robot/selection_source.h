@@ -4,6 +4,7 @@
 #include <X11/Xlib.h>
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/desktop/robot/offer.h"
@@ -28,7 +29,7 @@ class SelectionSource {
     ::Window to;
     Atom property;
     Atom type;
-    std::string rest;
+    std::string_view rest;  // of an offer
   };
   Atom atom(const std::string& name) { return XInternAtom(display_, name.c_str(), False); }
   bool give(const XSelectionRequestEvent& request);
