@@ -368,6 +368,30 @@ TEST_F(WindowsWindowTest, NamesKeysAndTypesWhatNobodyTakes) {
   settle();
 }
 
+TEST_F(WindowsWindowTest, AKeyThatIsHeldRepeatsOnlyWhereItWasPressed) {
+  open();
+  ASSERT_TRUE(wait_for_keyboard());
+  run("xdotool", {"keydown", "38"});
+  ASSERT_TRUE(wait([&] { return events_of<KeyPress>().size() >= 3; }));
+
+  // Another window gets the keyboard meanwhile, as after one that the key has closed.
+  const auto first = std::exchange(window, nullptr);
+  active = false;
+  open({}, {{150, 120}, {400, 300}});
+  ASSERT_TRUE(wait_for_keyboard());
+  settle();
+  events.clear();
+  auto got_key = [&] { return !events_of<KeyPress>().empty(); };
+  EXPECT_FALSE(wait(got_key, 300ms));
+  run("xdotool", {"keyup", "38", "keydown", "38"});
+  EXPECT_TRUE(wait([&] { return events_of<KeyPress>().size() >= 3; }));
+  first->activate();
+  settle();
+  events.clear();
+  EXPECT_FALSE(wait(got_key, 300ms));
+  run("xdotool", {"keyup", "38"});
+}
+
 TEST_F(WindowsWindowTest, TellsModifiersWhenTheyChange) {
   open();
   ASSERT_TRUE(wait_for_keyboard());
@@ -634,7 +658,7 @@ TEST_F(WindowsWindowTest, ReadsACopiedPictureAsItIs) {
     EXPECT_TRUE(wait([&] { return the_platform().clipboard_sequence() != before; }));
     return owner;
   };
-  constexpr PictureLimits limits{.png = 100'000, .bitmap = 100};
+  PictureLimits limits{.png = 100'000, .bitmap = 100, .patience = 30s};
   auto read = [&] { return the_platform().read_picture_from_clipboard(limits); };
   {
     auto owner = copy({{"UTF8_STRING", "text"}, {"image/png", std::string(100'000, 'p')}});
@@ -658,6 +682,7 @@ TEST_F(WindowsWindowTest, ReadsACopiedPictureAsItIs) {
   auto owner = copy({{"UTF8_STRING", "text"}});
   EXPECT_FALSE(read().value());
   owner->hang();
+  limits.patience = 1ms;
   EXPECT_FALSE(read());
   EXPECT_FALSE(the_platform().read_text_from_clipboard());
 }
