@@ -21,7 +21,7 @@ struct ChannelMask {
 };
 
 struct BitmapLayout {
-  enum Compression : uint32_t { Plain = 0, Masks = 3, MasksWithAlpha = 6 };
+  enum Compression : uint32_t { Plain = 0, Runs8 = 1, Runs4 = 2, Masks = 3, MasksWithAlpha = 6 };
 
   uint32_t width = 0;
   uint32_t height = 0;

@@ -15,6 +15,52 @@ std::unexpected<base::Error> bmp_failure(const char* text) {
   return base::fail(base::ErrorKind::InvalidData, std::string("BMP: ") + text);
 }
 
+/// Gives each pixel a byte in place of the runs. What they pass over has the first colour.
+base::Result<std::vector<uint8_t>> unpack_runs(FileBytes file, BitmapLayout& layout) {
+  const bool has_halves = layout.bits == 4;  // two pixels in a byte
+  layout.bits = 8;
+  std::vector<uint8_t> pixels(layout.size());
+  size_t x = 0, y = 0;
+  auto put = [&](size_t count, FileBytes colors) {
+    for (size_t i = 0; i < count && x < layout.width && y < layout.height; ++i, ++x) {
+      const uint8_t color = colors[(has_halves ? i / 2 : i) % colors.size()];
+      const uint8_t half = i % 2 == 0 ? color >> 4 : color & 15;
+      pixels[y * layout.row_size() + x] = has_halves ? half : color;
+    }
+  };
+  size_t at = 0;
+  while (at + 2 <= file.size()) {
+    const uint8_t count = file[at], value = file[at + 1];
+    at += 2;
+    if (count > 0) {
+      put(count, FileBytes(&value, 1));
+      continue;
+    }
+    enum : uint8_t { EndOfRow, EndOfPicture, Step };
+    if (value == EndOfPicture) return pixels;
+    if (value == EndOfRow) {
+      x = 0;
+      ++y;
+      continue;
+    }
+    // Otherwise so many pixels as they are.
+    const size_t size = value == Step ? 2 : has_halves ? (value + 1) / 2 : value;
+    if (file.size() - at < size) break;
+    const FileBytes bytes = file.subspan(at, size);
+    at += size + size % 2;
+    if (value == Step) {
+      x += bytes[0];
+      y += bytes[1];
+    } else {
+      put(value, bytes);
+    }
+  }
+  // Some programs leave out the mark of the end.
+  const bool is_complete = y >= layout.height || (y + 1 == layout.height && x >= layout.width);
+  if (!is_complete) return bmp_failure("the file is incomplete");
+  return pixels;
+}
+
 }  // namespace
 
 /// The header grew over the years: `length` says how much of it the file has.
@@ -50,8 +96,10 @@ base::Result<BmpHeader> read_bmp_header(FileBytes rest) {
     case 1:
     case 4:
     case 8: {
-      if (compression != BitmapLayout::Plain)
-        return bmp_failure("compressed pictures are not supported");
+      result.has_runs = (compression == BitmapLayout::Runs8 && layout.bits == 8) ||
+                        (compression == BitmapLayout::Runs4 && layout.bits == 4);
+      if (compression != BitmapLayout::Plain && !result.has_runs)
+        return bmp_failure("an unknown compression");
       size_t entry = is_oldest ? 3 : 4;
       size_t count = size_t{1} << layout.bits;
       if (uint32_t used = is_oldest ? 0 : field(32, 4)) count = std::min<size_t>(count, used);
@@ -73,7 +121,7 @@ base::Result<BmpHeader> read_bmp_header(FileBytes rest) {
     masks = {field(40, 4), field(44, 4), field(48, 4), has_alpha ? field(52, 4) : 0};
     if (length < 52) result.size += has_alpha ? 16 : 12;
   } else if (compression != BitmapLayout::Plain) {
-    return bmp_failure("compressed pictures are not supported");
+    return bmp_failure("an unknown compression");
   }
   std::ranges::transform(masks, layout.channels.begin(),
                          [](uint32_t mask) { return ChannelMask(mask); });
@@ -83,16 +131,18 @@ base::Result<BmpHeader> read_bmp_header(FileBytes rest) {
 base::Result<Pixels> decode_bmp(FileBytes file, const ImageLimits& limits) {
   if (file.size() < file_header_size || file[0] != 'B' || file[1] != 'M')
     return bmp_failure("this is no such file");
-  BitmapLayout layout = TRY(read_bmp_header(file.subspan(file_header_size))).layout;
+  auto [layout, header_size, has_runs] = TRY(read_bmp_header(file.subspan(file_header_size)));
   TRY(check_size(layout.width, layout.height, limits));
   uint32_t start = little_endian(file.subspan(10, 4));
-  if (start > file.size() || (file.size() - start) / layout.row_size() < layout.height)
-    return bmp_failure("the file is incomplete");
+  if (start > file.size()) return bmp_failure("the file is incomplete");
+  FileBytes rows = file.subspan(start);
+  std::vector<uint8_t> unpacked;
+  if (has_runs) rows = unpacked = TRY(unpack_runs(rows, layout));
+  if (rows.size() / layout.row_size() < layout.height) return bmp_failure("the file is incomplete");
   Pixels pixels = TRY(blank_pixels(layout.width, layout.height, limits));
   const size_t row_size = size_t{4} * layout.width;
   for (uint32_t y = 0; y < layout.height; ++y) {
-    layout.convert(layout.row(file.subspan(start), y),
-                   std::span(pixels.rgba).subspan(y * row_size, row_size));
+    layout.convert(layout.row(rows, y), std::span(pixels.rgba).subspan(y * row_size, row_size));
   }
   return pixels;
 }

@@ -24,6 +24,8 @@ struct BmpHeader {
   BitmapLayout layout;
   /// With the colours behind it.
   size_t size = 0;
+  /// Equal pixels stand together, with their number before them.
+  bool has_runs = false;
 };
 /// What follows the file's own header; an icon has only this.
 base::Result<BmpHeader> read_bmp_header(FileBytes bytes);

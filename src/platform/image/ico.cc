@@ -13,7 +13,8 @@ std::unexpected<base::Error> ico_failure(const char* text) {
 /// A bitmap without a file's header. Half of its height are rows with a bit for each pixel that
 /// is transparent.
 base::Result<Pixels> decode_icon_bitmap(FileBytes bytes, const ImageLimits& limits) {
-  auto [layout, header_size] = TRY(read_bmp_header(bytes));
+  auto [layout, header_size, has_runs] = TRY(read_bmp_header(bytes));
+  if (has_runs) return ico_failure("compressed bitmaps are not supported");
   layout.height /= 2;
   const bool may_have_alpha = layout.bits == 32 && layout.channels[3].maximum == 0;
   if (may_have_alpha) layout.channels[3] = ChannelMask(0xFF000000);

@@ -250,6 +250,72 @@ TEST(Image, ReadsBmpFilesThatStartAtTheTop) {
   expect_quarters(decode_image(file, ImageCodec::Bmp), {blue, white, red, green});
 }
 
+/// Four pixels by three, whose palette has black, red and green.
+std::vector<uint8_t> packed_bmp(char bits, char compression, std::string_view runs) {
+  std::string file = "BM\0\0\0\0\0\0\0\0\x42\0\0\0"s + "\x28\0\0\0\4\0\0\0\3\0\0\0\1\0"s + bits +
+                     '\0' + compression + std::string(15, '\0') + "\3\0\0\0\0\0\0\0"s +
+                     "\0\0\0\0\0\0\xFF\0\0\xFF\0\0"s;
+  file += runs;
+  return {file.begin(), file.end()};
+}
+
+TEST(Image, UnpacksTheRunsOfBmpFiles) {
+  struct Case {
+    const char* name;
+    char bits, compression;
+    std::string_view runs;
+    const char* picture;  // rows from the top, or null where it is broken
+  };
+  const Case cases[] = {
+      {"runs, pixels as they are, a step", 8, 1, "\4\1\0\0\0\3\1\2\1\0\1\2\0\0\0\2\2\0\1\2\0\1"sv,
+       "..G. RGRG RRRR"},
+      {"two pixels in a byte", 4, 2, "\3\x12\0\0\0\4\x12\x21\0\0\4\x11\0\1"sv, "RRRR RGGR RGR."},
+      {"ends early on purpose", 8, 1, "\4\2\0\1"sv, ".... .... GGGG"},
+      {"no mark at the end, and runs that are too long", 8, 1, "\x9\1\0\0\4\2\0\0\4\1"sv,
+       "RRRR GGGG RRRR"},
+      {"a step far out", 8, 1, "\0\2\xFF\xFF\4\1\0\1"sv, ".... .... ...."},
+      {"cut in a row", 8, 1, "\4\1\0\0\4\1\0\0\3\1"sv, nullptr},
+      {"cut in pixels as they are", 8, 1, "\4\1\0\0\0\4\1"sv, nullptr},
+      {"runs of the other depth", 8, 2, "\0\1"sv, nullptr},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    auto pixels = decode_image(packed_bmp(c.bits, c.compression, c.runs), ImageCodec::Bmp);
+    ASSERT_EQ(pixels.has_value(), c.picture != nullptr);
+    if (!pixels) continue;
+    std::string picture;
+    for (size_t at = 0; at < pixels->rgba.size(); at += 4) {
+      if (at > 0 && at % 16 == 0) picture += ' ';
+      picture += pixels->rgba[at] ? 'R' : pixels->rgba[at + 1] ? 'G' : '.';
+    }
+    EXPECT_EQ(picture, c.picture);
+  }
+}
+
+/// One grey pixel, 16 bits a channel, and nothing said about their brightness.
+constexpr std::string_view grey_png =
+    "\x89PNG\r\n\x1A\n\0\0\0\x0DIHDR\0\0\0\1\0\0\0\1\x10\2\0\0\0\xC0\xE7\x8F\x9D"
+    "\0\0\0\x0BIDAT\x08\xD7\x63\x68\0\3\0\x0A\x87\3\1\x5C\xBE\xB1\xC2\0\0\0\0IEND\xAE\x42\x60\x82"sv;
+
+base::Result<Pixels> decode_png_text(std::string_view file) {
+  return decode_image({reinterpret_cast<const uint8_t*>(file.data()), file.size()},
+                      ImageCodec::Png);
+}
+
+TEST(Image, ColoursOfSixteenBitsAreAsBrightAsOthers) {
+  auto pixels = decode_png_text(grey_png);
+  ASSERT_TRUE(pixels) << pixels.error().text;
+  EXPECT_EQ(pixels->rgba, (std::vector<uint8_t>{128, 128, 128, 255}));
+}
+
+// It would get the memory for it.
+TEST(Image, APartOfAPngIsNoLongerThanTheFile) {
+  const std::string_view remark = "\x7F\xFF\xFF\xFFtEXtabc";
+  auto pixels = decode_png_text(std::string(grey_png.substr(0, 33)) + std::string(remark));
+  ASSERT_FALSE(pixels);
+  EXPECT_EQ(pixels.error().text, "PNG: a part is longer than the file");
+}
+
 TEST(Image, WritesPngFilesThatItReadsBack) {
   Pixels pixels{2, 1, {1, 2, 3, 4, 250, 251, 252, 253}};
   base::Result<std::vector<uint8_t>> file = encode_png(pixels);

@@ -1,5 +1,7 @@
 #include <png.h>
 
+#include <cstring>
+
 #include "base/fatal.h"
 #include "platform/image/codecs.h"
 
@@ -18,6 +20,20 @@ struct PngImage : png_image {
   }
 };
 
+/// The library takes memory for a remark before the picture as soon as it knows its length.
+base::Result<> check_remarks(FileBytes file) {
+  constexpr size_t signature = 8, length_and_name = 8, checksum = 4;
+  for (size_t at = signature; at + length_and_name <= file.size();) {
+    if (std::memcmp(&file[at + 4], "IDAT", 4) == 0) break;
+    const uint32_t length = png_get_uint_32(&file[at]);
+    at += length_and_name;
+    if (length > file.size() - at)
+      return base::fail(base::ErrorKind::InvalidData, "PNG: a part is longer than the file");
+    at += length + checksum;
+  }
+  return {};
+}
+
 }  // namespace
 
 base::Result<Pixels> decode_png(FileBytes file, const ImageLimits& limits) {
@@ -27,8 +43,11 @@ base::Result<Pixels> decode_png(FileBytes file, const ImageLimits& limits) {
     const uint8_t* size = &file[size_at];
     TRY(check_size(png_get_uint_32(size), png_get_uint_32(size + 4), limits));
   }
+  TRY(check_remarks(file));
   PngImage image;
   if (!png_image_begin_read_from_memory(&image, file.data(), file.size())) return image.failure();
+  // With 16 bits a channel it would take the colours for linear, unless the file says otherwise.
+  image.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;
   Pixels pixels = TRY(blank_pixels(image.width, image.height, limits));
   image.format = PNG_FORMAT_RGBA;
   if (!png_image_finish_read(&image, nullptr, pixels.rgba.data(), 0, nullptr))
