@@ -118,6 +118,7 @@ Result<> play_animation(const MediaSource& source, ImageCodec codec, ViewerChann
   TRY(send_viewer_event(
       viewer, MediaInfo{describe_picture(kind, first->pixels, source.size), is_animated}));
   if (!is_animated) return send_viewer_event(viewer, still_frame(std::move(first->pixels)));
+  first.reset();  // it is decoded anew
 
   PlaybackState state;
   const std::optional<uint32_t> plays = animation.plays();

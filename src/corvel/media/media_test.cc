@@ -5,8 +5,10 @@
 #include <signal.h>
 #include <sys/stat.h>
 
+#include <array>
 #include <cstdlib>
 #include <filesystem>
+#include <thread>
 
 #include "corvel/media/find_program.h"
 #include "corvel/media/media_player.h"
@@ -124,6 +126,22 @@ TEST(Playback, JumpsThatWaitAreOne) {
   const MediaEvent told = seen.recv().value();
   EXPECT_EQ(std::get<PlaybackStatus>(told).current, step->target);
   EXPECT_EQ(std::get<PlaybackStatus>(told).speed, 1.5f);
+}
+
+TEST(Playback, NoSecondLargeFrameWaitsForTheWindow) {
+  auto [events, seen] = base::channel<MediaEvent>(base::unbounded);
+  Playback playback(std::move(events), {}, film(0));
+  std::array<MediaFrame, 2> frames;
+  for (MediaFrame& frame : frames)
+    frame.sizes.push_back({4000, 4000, std::vector<uint8_t>(64'000'000)});
+  std::thread player([&] {
+    for (MediaFrame& frame : frames) EXPECT_TRUE(playback.show(std::move(frame)));
+  });
+  std::optional<MediaEvent> first = seen.recv().value();
+  EXPECT_FALSE(seen.recv_until(std::chrono::steady_clock::now() + 200ms));
+  first.reset();
+  EXPECT_TRUE(seen.recv_until(std::chrono::steady_clock::now() + 10s));
+  player.join();
 }
 
 // ---- What ffprobe says ----

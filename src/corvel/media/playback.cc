@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <tuple>
 #include <utility>
 
 #include "platform/os/clock.h"
@@ -110,7 +111,13 @@ static std::unexpected<base::Error> viewer_closed() {
 }
 
 Result<> Playback::show(MediaFrame frame) {
+  // Some take half a gigabyte: of those none waits beside the one that is being made.
+  constexpr size_t large = 32 << 20;
+  base::Receiver<std::monostate> taken;
+  if (frame.sizes.front().bgra.size() > large)
+    std::tie(frame.until_taken, taken) = base::channel<std::monostate>(1);
   if (events_.send(std::move(frame)) != ChannelStatus::Done) return viewer_closed();
+  if (taken) (void)taken.recv();
   return {};
 }
 
