@@ -98,7 +98,9 @@ void Shelf::follow(const Material& material, Window& window, vantor::EntityId vi
   auto refresh = [weak = std::weak_ptr(state_), view](Window& window, App& app) {
     std::shared_ptr<State> state = weak.lock();
     if (!state) return false;
-    if (state->caption.update(Material::of_window(window), caption_mode(window))) app.notify(view);
+    bool changed = state->caption.update(Material::of_window(window), caption_mode(window));
+    if (!window.is_active()) changed |= state->caption.dismiss();
+    if (changed) app.notify(view);
     return true;
   };
   state_->observers.push_back(window.observe_appearance(refresh));
@@ -122,7 +124,8 @@ void Shelf::listen_to_pointer(Window& window) const {
         press.armed = false;
         const bool is_in_band = zone.is_in_band(event.position);
         if (is_in_band && event.button == MouseButton::Left && !event.modifiers.any()) {
-          press = {true, event.position, window.platform_window->drag_threshold()};
+          // A question in the window wants its answer first.
+          press = {!window.has_prompt(), event.position, window.platform_window->drag_threshold()};
           app.stop_propagation();
         } else if (was_shown && (is_in_band || !zone.panel.contains(event.position)) &&
                    state->caption.is_shown()) {

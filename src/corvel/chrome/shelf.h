@@ -1,7 +1,7 @@
 // The title panel in the upper right corner of a window: a grip with the title, and the buttons
 // that minimise, maximise and close. It is hidden until somebody clicks at the window's edge, and
-// again after the next key or click. The view that fills the window keeps one, gives it the keys
-// first, and puts its content into a `window_frame`.
+// again after the next key or click, or when another window has the keys. The view that fills the
+// window keeps one, gives it the keys first, and puts its content into a `window_frame`.
 #pragma once
 #include <cstdint>
 #include <memory>

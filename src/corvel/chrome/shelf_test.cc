@@ -4,6 +4,7 @@
 
 #include "corvel/chrome/window_frame.h"
 #include "vantor/elements/fake/shown_view.h"
+#include "vantor/elements/prompt.h"
 
 namespace corvel {
 namespace {
@@ -116,6 +117,25 @@ TEST_F(ShelfTest, AClickAtTheEdgeShowsAndHidesThePanel) {
   shown.click({300, 200});
   EXPECT_FALSE(sees("Title"));
   EXPECT_EQ(shown.update([](Page& page, auto&) { return page.presses; }), 1);
+}
+
+TEST_F(ShelfTest, ItGoesWithTheFocusAndStaysBehindAQuestion) {
+  shown.click(edge);
+  shown.system->set_active(false);
+  EXPECT_FALSE(sees("Title"));
+  shown.system->set_active(true);
+  EXPECT_FALSE(sees("Title"));
+
+  auto answer = shown.with_window([](vantor::Window& window, vantor::App& app) {
+    return vantor::prompt_in_window(vantor::build_fallback_prompt, {.message = "Sure?"}, window,
+                                    app);
+  });
+  shown.click(edge);
+  EXPECT_TRUE(sees("Sure?"));
+  EXPECT_FALSE(sees("Title"));
+  press("escape");
+  shown.click(edge);
+  EXPECT_TRUE(sees("Title"));
 }
 
 TEST_F(ShelfTest, KeysReachItsButtons) {

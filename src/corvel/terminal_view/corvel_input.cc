@@ -270,7 +270,6 @@ void Corvel::activation_changed(Window& window, Context& cx) {
     give_up_picture();
     message_.keys.release();
     changed = discard_selection();
-    changed |= shelf_.dismiss();
   } else if (settings_.reload()) {
     palette_news_.tell_settings();
     changed = true;

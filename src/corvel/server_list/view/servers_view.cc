@@ -13,10 +13,8 @@ namespace corvel {
 ServersView::ServersView(Context& cx, Window& window, Start start)
     : start_(std::move(start)),
       activation_(
-          window.observe_activation(cx.observer([](ServersView& self, Window& window, Context& cx) {
-            if (window.is_active()) return;
-            self.paste_latch_.clear();
-            if (self.shelf_.dismiss()) cx.notify();
+          window.observe_activation(cx.observer([](ServersView& self, Window& window, Context&) {
+            if (!window.is_active()) self.paste_latch_.clear();
           }))),
       pages_(*this, cx,
              {.jobs = start_.config_dir ? start_.jobs : nullptr,
