@@ -6,7 +6,8 @@
 namespace corvel {
 
 std::optional<std::string> file_access_problem(const headless::MuxConnection& connection) {
-  if (connection.is_lost()) return "Нет связи с исходным сервером.";
+  // Whoever waits for an answer hears of the end before `is_lost()` says so.
+  if (!connection.failure()) return "Нет связи с исходным сервером.";
   if (!connection_has_access(connection)) return "На сервере не разрешено чтение файлов.";
   return std::nullopt;
 }

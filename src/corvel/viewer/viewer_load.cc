@@ -121,6 +121,7 @@ void Viewer::finish_load(LoadedDocument loaded, Window& window, Context& cx) {
   cx.notify();
   load_.reset();
   if (!may_read(cx)) return saved_.reset();
+  notice_.clear();
   if (!loaded) return fail(std::move(loaded).error());
   location_.path = (*loaded)->file->path();
   location_.may_lack_ending = false;
@@ -131,7 +132,6 @@ void Viewer::finish_load(LoadedDocument loaded, Window& window, Context& cx) {
   if (mode && !saved_ && !reader_.is_scrolling()) saved_ = here();
 
   state_ = Reading();
-  notice_.clear();
   reader_.open(*std::move(loaded));
   close_media();  // it has the bytes of before
   if ((saved_ ? saved_->mode : mode) != ViewMode::Hex) show_media(window, cx);

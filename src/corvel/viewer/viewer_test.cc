@@ -5,6 +5,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "corvel/appearance/appearance_menu.h"
 #include "corvel/files/testing/scripted_files.h"
 #include "corvel/servers/access_guard.h"
@@ -172,6 +174,27 @@ TEST_F(ViewerTest, AFileIsReadAgainWhereItWasLeft) {
   files.files.erase("/w/main.cc");
   press("ctrl-r");
   await("This file was not found on the originating host.");
+  EXPECT_THAT(seen(), Not(HasSubstr("Чтение…")));
+}
+
+TEST_F(ViewerTest, AReloadThatTheConnectionCutsLeavesTheText) {
+  // A pane is still busy with the end while the reader's question has failed already.
+  struct BusyPane : headless::StreamSink {
+    std::promise<void> done;
+    void frame(const mux_proto::Message&) override {}
+    void closed(const std::string&) override { done.get_future().wait(); }
+  };
+  auto pane = std::make_shared<BusyPane>();
+  brain->connection->subscribe(9, pane);
+  open("main.cc");
+  await("row1 ");
+  serving.reset();
+  press("ctrl-r");
+  scripted.await<mux_proto::Control>();
+  scripted.hang_up();
+  await("Нет связи с исходным сервером.");
+  EXPECT_THAT(seen(), HasSubstr("row1 "));
+  pane->done.set_value();
 }
 
 TEST_F(ViewerTest, WhoReadsOnDuringAReloadStaysThere) {
