@@ -250,8 +250,13 @@ void MarkdownPreviewBuilder::end_code() {
   for (size_t at = code.start; at < text.size();) {
     const size_t feed = std::min(text.find('\n', at), text.size());
     const auto start = static_cast<uint32_t>(at);
+    const size_t first_run = preview_.runs.size();
     const bool is_coloured = has_time && feed - at <= longest_line &&
                              code.highlighter(text.substr(at, feed - at), start, preview_.runs);
+    // In a preview, that is how links look.
+    for (StyleRun& run : std::span(preview_.runs).subspan(first_run)) {
+      if (run.style == TokenStyle::Meta) run.style = TokenStyle::Keyword;
+    }
     at = std::min(feed + 1, text.size());
     const auto end = static_cast<uint32_t>(at);
     if (has_time) has_time = spent_ + (base::Instant::clock::now() - began) < patience;

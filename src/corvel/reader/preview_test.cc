@@ -88,7 +88,8 @@ TEST(Previews, HaveColours) {
     if (name != "cc") return LineHighlighter();
     return LineHighlighter([](std::string_view line, uint32_t start, StyleRuns& runs) {
       if (line == "odd") return false;
-      runs.push_back({start, start + 1, TokenStyle::Keyword});
+      // What a language calls meta isn't to look like a link.
+      runs.push_back({start, start + 1, line == "ab" ? TokenStyle::Keyword : TokenStyle::Meta});
       return true;
     });
   }};
