@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <thread>
@@ -129,34 +130,51 @@ TEST_F(DropsTest, OnlyPlainFilesAreSent) {
   EXPECT_EQ(arrived(), std::vector<std::string>{"folder"});
 }
 
-TEST_F(DropsTest, NothingIsLeftOfACopyThatEnds) {
-  const std::string large = put("large", "");
-  ASSERT_EQ(truncate(large.c_str(), 3'000'000'000), 0);
-  auto cancelled = start({put("small", "s"), large});
-  while (!cancelled.news.recv()->text.starts_with("2/2")) {
+/// A copy stops in the middle of a large file until it may go on.
+struct HaltingDisk : platform::Disk {
+  std::atomic<bool> halts = true;
+
+  base::Result<size_t> read(const platform::File& file, uint64_t offset,
+                            std::span<char> buffer) override {
+    if (offset > 1'000'000) halts.wait(true);
+    return Disk::read(file, offset, buffer);
   }
-  *cancelled.keeps_going = false;
-  EXPECT_EQ(end_of(cancelled), "Сохранено 1/2. Панель или Space изменились. Вставка отменена");
-  EXPECT_EQ(arrived(), std::vector<std::string>{"small"});
+};
 
-  auto cut = start({large});
-  EXPECT_TRUE(cut.news.recv());
-  ASSERT_EQ(truncate(large.c_str(), 1), 0);
-  EXPECT_EQ(end_of(cut), "Source changed during transfer: " + large);
+TEST_F(DropsTest, NothingIsLeftOfACopyThatEnds) {
+  HaltingDisk disk;
+  platform::StandIn<platform::Disk> in_force(disk);
+  const std::string small = put("small", "s"), large = put("large", "");
+  /// What the user reads where `meddle` comes in between.
+  auto copy = [&](std::vector<std::string> paths, auto meddle) {
+    EXPECT_EQ(truncate(large.c_str(), 3'000'000), 0);
+    disk.halts = true;
+    corvel::RunningDrop drop = start(std::move(paths));
+    while (!drop.news.recv()->text.ends_with("large")) {
+    }
+    meddle(drop);
+    disk.halts = false;
+    disk.halts.notify_all();
+    return end_of(drop);
+  };
+  /// The brain may hear of the end a little later.
+  auto only_small_arrived = [&] {
+    const auto end = std::chrono::steady_clock::now() + 10s;
+    while (arrived().size() > 1 && std::chrono::steady_clock::now() < end)
+      std::this_thread::sleep_for(1ms);
+    return arrived() == std::vector<std::string>{"small"};
+  };
 
-  ASSERT_EQ(truncate(large.c_str(), 100'000'000), 0);
-  auto written = start({large});
-  EXPECT_TRUE(written.news.recv());
-  std::filesystem::last_write_time(large, {});
-  EXPECT_EQ(end_of(written), "Source changed during transfer: " + large);
+  EXPECT_EQ(copy({small, large}, [](auto& drop) { *drop.keeps_going = false; }),
+            "Сохранено 1/2. Панель или Space изменились. Вставка отменена");
+  EXPECT_TRUE(only_small_arrived());
+  const std::string changed = "Source changed during transfer: " + large;
+  EXPECT_EQ(copy({large}, [&](auto&) { EXPECT_EQ(truncate(large.c_str(), 1), 0); }), changed);
+  EXPECT_EQ(copy({large}, [&](auto&) { std::filesystem::last_write_time(large, {}); }), changed);
 
   // Without its client the brain forgets what it has.
-  ASSERT_EQ(truncate(large.c_str(), 3'000'000'000), 0);
-  auto cut_off = start({large});
-  EXPECT_TRUE(cut_off.news.recv());
-  pane->in_use.brain->connection->shut_down();
-  EXPECT_NE(end_of(cut_off), "no word");
-  EXPECT_EQ(arrived(), std::vector<std::string>{"small"});
+  EXPECT_NE(copy({large}, [&](auto&) { pane->in_use.brain->connection->shut_down(); }), "no word");
+  EXPECT_TRUE(only_small_arrived());
 }
 
 TEST_F(DropsTest, AFullDiskIsTold) {

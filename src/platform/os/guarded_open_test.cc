@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <numeric>
 
 #include "platform/os/random.h"
 #include "platform/os/temporary.h"
@@ -31,7 +33,11 @@ TEST(FolderChain, OpensEveryFolderFromTheRootOn) {
                                    return {};
                                  });
   ASSERT_TRUE(chain);
-  EXPECT_EQ(left, (std::vector<size_t>{4, 3, 2, 1, 0}));  // "/", "tmp", the test's folder, "a", "b"
+  // "/" and each folder below it, down to "b".
+  const auto depth = static_cast<size_t>(std::ranges::count(folder / "a/b", '/'));
+  std::vector<size_t> all(depth + 1);
+  std::iota(all.rbegin(), all.rend(), size_t{0});
+  EXPECT_EQ(left, all);
   EXPECT_EQ(disk().info(chain->back()).value().identity,
             disk().info(folder / "a/b").value().identity);
   EXPECT_EQ(open_folder_chain("/", accept_all).value().size(), 1u);

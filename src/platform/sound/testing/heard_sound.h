@@ -28,6 +28,7 @@ class HeardSound {
   /// Left and right in turns.
   std::vector<int16_t> values() const {
     const std::string bytes = testing::read_file(file_);
+    if (bytes.empty()) return {};
     std::vector<int16_t> values(bytes.size() / sizeof(int16_t));
     std::memcpy(values.data(), bytes.data(), values.size() * sizeof(int16_t));
     return values;
