@@ -55,6 +55,13 @@ Result<> FarSession::handle(FarCommand::Input& input) {
   return {};
 }
 
+Result<> FarSession::handle(FarCommand::Report& report) {
+  const bool is_meant = attached_ && origin_still_attached(report.origin) && !pending_;
+  // A connection that takes nothing any more is about to be noticed.
+  if (is_meant) (void)attached_->link().send_report(report.bytes);
+  return {};
+}
+
 Result<> FarSession::handle(FarCommand::Resize& command) {
   if (command.size.cols == 0 || command.size.rows == 0) return {};
   size_ = command.size;

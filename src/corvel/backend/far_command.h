@@ -117,6 +117,13 @@ struct FarCommand {
     ActivePaneKey origin;
     std::string bytes;
   };
+  /// What the program is told of pointer and focus. Nobody misses it when it is lost, and later it
+  /// would be wrong.
+  struct Report {
+    static constexpr CommandRules rules{};
+    ActivePaneKey origin;
+    std::string bytes;
+  };
   /// Types a text as a whole, fenced where it has several lines. Answered by exactly one
   /// reply, or by the end of the channel.
   struct PasteText {
@@ -195,8 +202,8 @@ struct FarCommand {
   };
 
   std::variant<Manage, ClearPending, NoServer, SelectByName, Attach, Detach, Receipt, ListSessions,
-               CancelPending, OpenPane, Jump, SwitchSession, Input, PasteText, PasteImage, Resize,
-               Refresh, Park, ActivateServer, Supersede, KeepWarm, SetPaused, ResumeOrigin>
+               CancelPending, OpenPane, Jump, SwitchSession, Input, Report, PasteText, PasteImage,
+               Resize, Refresh, Park, ActivateServer, Supersede, KeepWarm, SetPaused, ResumeOrigin>
       what;
 };
 

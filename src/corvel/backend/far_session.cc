@@ -23,7 +23,7 @@ FarSession::FarSession(OpenedSession session, base::Sender<SessionEvent> events,
 }
 
 bool FarSession::is_connected() const {
-  return view_ && view_->brain()->connection->failure();
+  return view_ && view_->brain()->connection->is_open();
 }
 
 FarSession::Carried FarSession::carry() const {

@@ -143,6 +143,7 @@ class FarSession {
   base::Result<> handle(FarCommand::Jump& command);
   base::Result<> handle(FarCommand::SwitchSession& command);
   base::Result<> handle(FarCommand::Input& command);
+  base::Result<> handle(FarCommand::Report& command);
   base::Result<> handle(FarCommand::PasteText& command);
   base::Result<> handle(FarCommand::PasteImage& command);
   base::Result<> handle(FarCommand::Resize& command);

@@ -82,7 +82,7 @@ std::unexpected<base::Error> unconfirmed_because(const std::string& text) {
 /// The session, if it is still the one that the request was made for.
 Result<std::shared_ptr<const ProjectedSession>> current_session(const SessionView& view,
                                                                 const Source& source) {
-  if (view.source() == source && view.tree() && view.brain()->connection->failure())
+  if (view.source() == source && view.tree() && view.brain()->connection->is_open())
     return view.tree();
   return refuse(changed);
 }

@@ -31,7 +31,7 @@ bool SessionPublisher::Listing::operator==(const Listing& other) const {
 /// While the connection closes its panes are still listed, but there is nothing to act on.
 SessionPublisher::Listing SessionPublisher::list(const SessionView* view) {
   if (!view || view->brain()->connection->is_lost()) return {};
-  bool closes = !view->brain()->connection->failure() || view->brain()->connection->is_upgrading();
+  bool closes = !view->brain()->connection->is_open() || view->brain()->connection->is_upgrading();
   if (closes) return {view->rows(), nullptr};
   if (!view->tree()) return {};
   return {view->tree()->rows, view->tree()};

@@ -22,7 +22,7 @@ std::optional<VerdictReceiver> type_paste(PaneStream& pane,
   {
     PaneStream::StateLock state = pane.lock_state();
     bool is_open = !state->closed && !state->ended && state->connection.lock().get() == &connection;
-    if (!is_open || !connection.failure() || !claim()) return {};
+    if (!is_open || !connection.is_open() || !claim()) return {};
     state->await_verdict(seq, std::move(waiter));
     append_frame(input.batch, state->stream, mux_proto::Text{seq, reader, text});
   }

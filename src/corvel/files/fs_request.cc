@@ -7,7 +7,7 @@ namespace corvel {
 
 std::optional<std::string> file_access_problem(const headless::MuxConnection& connection) {
   // Whoever waits for an answer hears of the end before `is_lost()` says so.
-  if (!connection.failure()) return "Нет связи с исходным сервером.";
+  if (!connection.is_open()) return "Нет связи с исходным сервером.";
   if (!connection_has_access(connection)) return "На сервере не разрешено чтение файлов.";
   return std::nullopt;
 }

@@ -46,6 +46,8 @@ struct PaletteEffect {
     ResumeAll,
     /// Back to the terminal.
     Resume,
+    /// To the servers that are away.
+    Connect,
   };
 
   std::variant<Send, OpenPane, SetFavorite, FleetRefresh, FleetSelect, FleetTogglePool, Command,

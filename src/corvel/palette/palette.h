@@ -97,6 +97,8 @@ class Palette {
   bool has_focus(const Control& control) const { return focus_ == control; }
   /// Something new can be begun.
   bool is_ready() const { return request_.is_idle() && !form_; }
+  /// The same, or a terminal is on its way, and the user may choose another.
+  bool can_choose() const { return !form_ && (request_.is_idle() || request_.is_opening()); }
   /// The line above the rows.
   std::optional<PaletteMessage> message() const;
   /// "Локально · пул: 3"
@@ -147,6 +149,8 @@ class Palette {
   /// The folder that a new terminal was to start in wasn't there; empty where all is well.
   const std::string& folder_notice() const { return folder_notice_; }
 
+  /// What was asked for last couldn't be sent. What the user has entered for it stays.
+  void take_back(std::string why);
   void show_list_error(std::string text);
   void show_unconfirmed(std::string_view detail);
   void show_no_active_session() { request_.notice("Нет активной сессии. Выберите панель."); }
@@ -267,6 +271,8 @@ class Palette {
   ServerTree servers_;
   PaletteRequest request_;
   std::optional<PaletteForm> form_;
+  /// Of the change that was asked for last, until it is on its way.
+  std::optional<PaletteForm> unsent_form_;
   Page page_ = Page::Sessions;
   Control focus_ = Button::Filter;
   std::optional<std::string> settings_error_;

@@ -44,8 +44,10 @@ void Palette::open_at(Page page) {
 }
 
 Effect Palette::carry_out(PaletteAction::ShowPage& show) {
-  if (is_ready()) open_at(show.page);
-  return std::nullopt;
+  if (!is_ready()) return std::nullopt;
+  open_at(show.page);
+  if (page_ != Page::Sessions) return std::nullopt;
+  return PaletteEffect{PaletteEffect::Command::Connect};
 }
 
 Effect Palette::carry_out(AppearanceChoice& choice) {
@@ -84,7 +86,7 @@ void Palette::change_filter(F change) {
 }
 
 void Palette::move_selection(int64_t step) {
-  if (!is_ready()) return;
+  if (!can_choose()) return;
   focus_ = Button::Filter;
   request_.acknowledge();
   servers_.is_open() ? servers_.move_selection(step) : sessions_.move_selection(step);
@@ -92,7 +94,7 @@ void Palette::move_selection(int64_t step) {
 }
 
 void Palette::expand_selected(bool expand) {
-  if (!is_ready()) return;
+  if (!can_choose()) return;
   const ServerRow* row = servers_.selected_row();
   if (!servers_.is_open()) {
     sessions_.expand_selected(expand);
@@ -105,11 +107,12 @@ void Palette::expand_selected(bool expand) {
 // ---- Rows ----
 
 Effect Palette::carry_out(PaletteAction::Pick& pick) {
-  if (!is_ready() || page_ != Page::Sessions || !sessions_.find(pick.row)) return std::nullopt;
+  if (!can_choose() || page_ != Page::Sessions || !sessions_.find(pick.row)) return std::nullopt;
   focus_ = Button::Filter;
   request_.acknowledge();
-  if (const auto* command = std::get_if<RowKey::Command>(&pick.row.what))
-    return *command == RowKey::Command::New ? create_session() : detach();
+  const auto* command = std::get_if<RowKey::Command>(&pick.row.what);
+  if (command && !request_.is_idle()) return std::nullopt;  // nobody wants two
+  if (command) return *command == RowKey::Command::New ? create_session() : detach();
   if (const auto* pane = std::get_if<RowKey::Pane>(&pick.row.what)) {
     request_.begin(PaletteRequest::Open{pane->pane}, server_, "Открытие сессии…");
     return send({FarCommand::SelectByName{pane->pane.pane_id}});
@@ -154,10 +157,8 @@ Effect Palette::say_asleep() {
 }
 
 Effect Palette::carry_out(PaletteAction::PickOfServers& pick) {
-  // Whoever chooses another pane needn't wait for the first one.
-  const bool may_pick = is_ready() || (!form_ && request_.pending<PaletteRequest::Open>());
   std::optional<size_t> row = servers_.find(pick.row);
-  if (!may_pick || page_ != Page::Sessions || !row) return std::nullopt;
+  if (!can_choose() || page_ != Page::Sessions || !row) return std::nullopt;
   focus_ = Button::Filter;
   request_.acknowledge();
   servers_.select(pick.row);
@@ -196,10 +197,20 @@ const ProjectedSession* Palette::session_of(SlotId server) const {
 
 PaletteEffect Palette::submit_operation(decltype(ManageRequest::what) what, SlotId server,
                                         Source source) {
+  unsent_form_.reset();
+  if (form_) unsent_form_.emplace(*std::move(form_));
   close_form();
   ManageRequest request{std::move(what), std::move(source), next_stamp()};
   request_.begin(PaletteRequest::Operation{request}, server, "Ожидаем ответ сервера…");
   return {PaletteEffect::Send{server, {FarCommand::Manage{std::move(request)}}}};
+}
+
+void Palette::take_back(std::string why) {
+  if (!unsent_form_ || !request_.pending<PaletteRequest::Operation>())
+    return show_list_error(std::move(why));
+  request_.finish();
+  form_.emplace(*std::move(unsent_form_));
+  form_->error = std::move(why);
 }
 
 /// What names a session that has changed its brain or its connection means another one.
@@ -290,7 +301,7 @@ Effect Palette::submit_form() {
   const ProjectedSession* session = session_of(server);
   if (!session) {
     form_->error = session_text::not_connected;
-    return std::nullopt;
+    return PaletteEffect{PaletteEffect::Command::Connect};
   }
   if (const auto* close = form_->as<PaletteForm::CloseConfirm>())
     return submit_operation(ManageRequest::ConfirmClose{close->plan}, server, session->source);

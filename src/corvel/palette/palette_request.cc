@@ -13,6 +13,14 @@ bool PaletteRequest::awaits(const PaneKey& pane) const {
          (create->instance_uuid.empty() || create->instance_uuid == pane.instance_uuid);
 }
 
+bool PaletteRequest::is_opening() const {
+  const auto* change = pending<Operation>();
+  return pending<Open>() || pending<Create>() ||
+         (change && (std::holds_alternative<ManageRequest::SelectPane>(change->request.what) ||
+                     std::holds_alternative<ManageRequest::CreateSpace>(change->request.what) ||
+                     std::holds_alternative<ManageRequest::CreateTab>(change->request.what)));
+}
+
 void PaletteRequest::begin(Pending pending, SlotId server, std::string_view progress) {
   pending_ = std::move(pending);
   server_ = server;

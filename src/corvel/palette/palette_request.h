@@ -48,6 +48,10 @@ class PaletteRequest {
   const P* pending() const {
     return pending_ ? std::get_if<P>(&*pending_) : nullptr;
   }
+  /// The user has chosen a terminal, and may choose another meanwhile.
+  bool is_opening() const;
+  /// The list is on its way, which nobody has to wait for.
+  bool is_reading() const { return pending<Connecting>() || pending<Refresh>(); }
   /// Whose answer is waited for.
   SlotId server() const { return server_; }
   /// Whether this terminal is what the user waits for.

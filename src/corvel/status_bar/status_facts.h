@@ -51,6 +51,8 @@ struct StatusFacts {
 
   /// Something to tell, in place of nearly everything else.
   std::optional<std::string> notice;
+  /// The user has overlooked it.
+  bool notice_stands_out = false;
   std::optional<AgentActivity> agent;
 
   bool shows_session() const { return session && !palette_open; }

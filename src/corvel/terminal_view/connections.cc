@@ -139,6 +139,12 @@ PaneSlot* Connections::find_connected() const {
   return found == slots_.all().end() ? nullptr : found->get();
 }
 
+PaneSlot* Connections::find_other() const {
+  auto found = std::ranges::find_if(
+      slots_.all(), [&](const auto& slot) { return slot->connected() && !is_current(*slot); });
+  return found == slots_.all().end() ? nullptr : found->get();
+}
+
 void Connections::keep_warm(const std::optional<std::string>& shown_pane) const {
   if (slots_.all().size() < 2) return;
   for (WarmPlan& plan : plan_warm_panes(slots_, {current_, shown_pane.value_or("")})) {

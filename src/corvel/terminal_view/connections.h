@@ -73,6 +73,8 @@ class Connections {
   bool was_asked(const PaneSlot& slot) const { return slot.id == asked_; }
   /// Null where none is connected.
   PaneSlot* find_connected() const;
+  /// The same beside the current one.
+  PaneSlot* find_other() const;
   /// Tells the connections what is beside the pane that is shown; none where there is none.
   void keep_warm(const std::optional<std::string>& shown_pane) const;
 

@@ -5,7 +5,7 @@
 //   connections.h        the workers that lead to brains, and the way of commands to them
 //   shown_pane.h         the pane that is shown, and its screen
 //   terminal_memory.h    the terminal that the next start comes back to
-//   open_request.h       what is typed while another pane is on its way
+//   typing/typing.h      whom the keys are for, and what waits for a pane that is on its way
 //   openable_items.h     links and files on the screen
 //   pauses.h             the tabs that the user has paused
 //   machines_behind.h    the machines that the server leads to
@@ -67,7 +67,6 @@
 #include "corvel/terminal_view/machines_behind.h"
 #include "corvel/terminal_view/message_layer.h"
 #include "corvel/terminal_view/notices.h"
-#include "corvel/terminal_view/open_request.h"
 #include "corvel/terminal_view/openable_items.h"
 #include "corvel/terminal_view/palette_layer.h"
 #include "corvel/terminal_view/palette_news.h"
@@ -75,6 +74,7 @@
 #include "corvel/terminal_view/several_servers.h"
 #include "corvel/terminal_view/shown_pane.h"
 #include "corvel/terminal_view/terminal_memory.h"
+#include "corvel/typing/typing.h"
 #include "vantor/window/text_target.h"
 #include "vantor/window/window.h"
 
@@ -136,11 +136,8 @@ class Corvel {
   HeadlessView::Start headless_settings(Context& cx) const;
   std::vector<ListedServer> listed_servers() const;
   void leave_headless(Window& window, Context& cx);
-  /// Whether what is typed is kept for a pane that is on its way.
-  bool awaits_pane() const { return request_.is_pending(); }
+  const Typing& typing() const { return typing_; }
 
-  /// What the user does, in its order: it waits for a pane that is about to be shown.
-  void take_input(InputItem item, Context& cx);
   /// Asks the session. False when nobody is there to carry it out, which the user is told. The
   /// command is then left as it was.
   bool send(FarCommand&& command, Context& cx);
@@ -152,10 +149,9 @@ class Corvel {
   /// In the status bar, for two seconds.
   void flash_notice(std::string text, Context& cx);
 
-  /// Takes the place of the terminal, and ends what was under way there.
-  void show_message(std::string text, Context& cx);
-  /// Also says that something typed may be lost, if it would be.
-  std::string with_lost_input(std::string text) const;
+  /// Something can't be done: the palette opens with the reason, and with where else to go. What
+  /// the user has chosen doesn't come.
+  void show_error(std::string text, Context& cx);
   void open_new_terminal(Window& window, Context& cx);
   bool can_go_back() const;
   void go_back_to_terminal(Window& window, Context& cx);
@@ -166,11 +162,9 @@ class Corvel {
   /// What the user calls servers.
   void set_names(ConnectionNames names, Context& cx);
 
-  /// Takes the place of the one that is shown, once it is there.
-  void open_pane(std::string pane_id, Context& cx);
+  /// The user has chosen it: it takes the place of the one that is shown, once it is there.
+  void choose_pane(ServerPane pane, Context& cx);
   bool is_paused(const JumpEntry& entry) const;
-  /// The same for a pane of any connection.
-  void open_pane_of(ServerPane pane, Context& cx);
   /// With the sessions.
   void open_palette(Window& window, Context& cx);
   /// With the page that was shown last.
@@ -214,9 +208,9 @@ class Corvel {
   void apply(PaneSlot& slot, WorkerEvent::Status status, Window& window, Context& cx);
   void apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& window, Context& cx);
   void apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, Context& cx);
-  void keep_typed_too_late(const base::Receiver<FarCommand>& commands, Context& cx);
-  void keep_for_return(WorkerEvent::Failed& failed, Context& cx);
-  std::vector<InputItem> typed_too_late(const base::Receiver<FarCommand>& commands) const;
+  void give_up_choice(std::string why, Context& cx);
+  bool has_shown_terminal(const PaneSlot& slot) const;
+  void take_back_typed(bool was_shown, const base::Receiver<FarCommand>& commands, Context& cx);
 
   // ---- What a running session tells ----
 
@@ -241,14 +235,17 @@ class Corvel {
 
   bool accepts(const ActivePane& pane, std::optional<uint64_t> request) const;
   void attach_to_pane(ActivePane pane, Window& window, Context& cx);
-  void stay_in_pane(std::optional<uint64_t> request, Context& cx);
   /// The user was to be taken to a pane that waits for them, and reads why not.
   void give_up_search(uint64_t request, std::string notice, Window& window, Context& cx);
   void sync_screen_from_terminal(ShownPane::Look when, Context& cx);
   void claim_size();
   void close_layers();
-  /// In place of the terminal. What waits for a pane goes on waiting.
+  /// In place of the terminal, whose server is gone. What waits for it goes on waiting.
   void put_message(std::string text, Context& cx);
+  /// Who types gets no key into it before a pause.
+  void open_palette_by_itself(Window& window, Context& cx);
+  void open_palette_with_error(std::string text, Window& window, Context& cx);
+  void forget_terminal();
   void leave_connection(std::string text, Context& cx);
   void leave_for_servers(Context& cx);
 
@@ -267,6 +264,16 @@ class Corvel {
 
   void on_key_down(const vantor::KeyPress& press, Window& window, Context& cx);
   void on_key_up(const vantor::KeyRelease& release, Window& window, Context& cx);
+  /// Though something may be in front of it.
+  bool is_for_terminal(const vantor::KeyPress& press) const;
+  /// What is typed into the terminal, in its order: it may have to wait.
+  void take_input(InputItem item, Context& cx);
+  /// The same for a step to another terminal.
+  void take_step(InputItem step, Context& cx);
+  /// The status bar tells of a terminal that takes its time.
+  void tell_of_late_terminal(Context& cx);
+  bool leave_lost_terminal(const InputItem& step, Context& cx);
+  void show_in_filter(const InputItem& item);
   /// Empty for a key that types text.
   std::string bytes_for(const PressedKey& key) const;
   bool handle_shortcut(const vantor::KeyPress& press, Window& window, Context& cx);
@@ -281,12 +288,15 @@ class Corvel {
   /// With a text for the user where its path wasn't typed.
   void finish_picture(const PicturePaste& picture, std::optional<std::string> problem, Context& cx);
   /// Ends one that is meant for another pane than the one in front of the user.
-  void check_picture();
-  void give_up_picture();
+  void check_picture(Context& cx);
+  void give_up_picture(Context& cx);
+  /// Something typed won't arrive, and the user reads why.
+  void lose_input(std::string why, Context& cx);
   void carry_out(InputItem item, Context& cx);
   void replay_queued_input(Context& cx);
   void type_into_pane(std::string bytes, Context& cx);
   void keep_for_return(InputItem item, Context& cx);
+  void tell_program(std::string report);
   void activation_changed(Window& window, Context& cx);
 
   // ---- Dictation ----
@@ -360,6 +370,8 @@ class Corvel {
 
   void open_settings(const vantor::KeyPress& press, Window& window, Context& cx);
   void open_palette_with(Page page, Window& window, Context& cx);
+  void put_palette(Page page, Window& window, Context& cx);
+  void follow_choice(Context& cx);
   void leave_palette(Window& window, Context& cx);
   void tell_palette_of_loss(const PaneSlot& slot, const std::string& why, Context& cx);
 
@@ -380,6 +392,7 @@ class Corvel {
   /// Those of the pool, and the current one. On a visit to a machine only that one: the view that
   /// waits still has the others.
   void connect_all(Window& window, Context& cx);
+  void connect_again(Window& window, Context& cx);
   void connect_pool_once(Window& window, Context& cx);
   void apply(PaneSlot& slot, SessionEvent::SessionSnapshot& snapshot, Context& cx);
   void note_sessions(PaneSlot& slot, std::vector<ProjectedRow> panes,
@@ -390,6 +403,10 @@ class Corvel {
   bool is_wanted_here(const PaneSlot& slot, const SessionEvent& event) const;
   /// False where the current connection finds the way by itself.
   bool go_over_servers(const InputItem& item, Context& cx);
+  std::optional<ServerPane> next_over_servers(const InputItem& item) const;
+  void open_pane_of(ServerPane pane, Context& cx);
+  /// The number for the command that leads to another terminal; `pane` where it is known.
+  uint64_t begin_choice(const std::optional<ServerPane>& pane, Context& cx);
 
   // ---- Questions ----
 
@@ -424,6 +441,7 @@ class Corvel {
   /// After a frame that showed the pane.
   void note_painted(bool answers_call, Window& window, Context& cx);
 
+  const vantor::WindowId window_;
   const std::optional<std::string> config_dir_;
   const HeadlessJobs headless_;
   const vantor::FocusHandle focus_;
@@ -466,7 +484,9 @@ class Corvel {
   // Input.
   Composition composition_;
   PasteLatch paste_latch_;
-  OpenRequest request_;
+  Typing typing_;
+  /// The last key may type a text, which comes next.
+  bool text_follows_ = false;
   std::optional<SelectionGesture> gesture_;
   OpenableItems items_;
   FileDrop drop_;

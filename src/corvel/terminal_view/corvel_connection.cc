@@ -56,7 +56,7 @@ void Corvel::open_connection(PaneSlot& slot, Window& window, Context& cx) {
   base::Result<WorkerHandle> worker = connections_.open_worker(slot);
   if (!worker) {
     connections_.fail(slot, worker.error().text);
-    return show_message(std::move(worker.error().text), cx);
+    return put_message(std::move(worker.error().text), cx);
   }
   message_.wait("Подключение…");
   follow_worker(slot, *std::move(worker), window, cx);
@@ -67,6 +67,7 @@ void Corvel::open_connection(PaneSlot& slot, Window& window, Context& cx) {
 
 void Corvel::on_worker_event(PaneSlot& slot, WorkerEvent event, Window& window, Context& cx) {
   std::visit([&](auto& what) { apply(slot, std::move(what), window, cx); }, event.what);
+  follow_choice(cx);
   palette_.follow_servers(*this, window, cx);
 }
 
@@ -75,6 +76,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   const bool is_current = connections_.is_current(slot);
   const bool was_asked = connections_.is_switching() ? connections_.was_asked(slot) : is_current;
   const bool was_connected = slot.connected();
+  const bool was_shown = has_shown_terminal(slot);
   slot.state = SlotState::Connecting{status.text, brings_terminal_back(slot)};
   if (was_connected) note_reach(cx);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
@@ -82,12 +84,12 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
     tell_palette_of_loss(slot, status.text, cx);
     cx.notify();
   }
+  take_back_typed(was_shown, status.commands, cx);
   // The worker brings the terminal back by itself, but not another one that was asked for there.
-  // What was typed for that is for no other.
-  if (is_lost && was_asked && shown_ && request_.is_pending() && !request_.awaits_return())
-    show_message(status.text, cx);
+  if (is_lost && was_asked && shown_ && typing_.awaits_another() && !typing_.awaits_listed())
+    is_current ? give_up_choice(status.text, cx) : show_error(status.text, cx);
   if (!is_current) return;
-  if (shown_) keep_typed_too_late(status.commands, cx);
+  if (shown_ && !shown_->brain->connection->is_open()) typing_.begin_return(cx.app().now());
   if (message_.is_waiting()) message_.wait(std::move(status.text));
   cx.notify();
 }
@@ -101,11 +103,6 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   bool is_current = connections_.is_current(slot);
   if (is_current && memory_.is_awaiting() && !memory_.is_awaited(*attached.brain))
     return fail_resume(cx);
-  // Before the session's own news: they may bring the terminal at once.
-  if (is_current && request_.awaits_return()) {
-    std::string loss = with_lost_input("Связь восстановлена");
-    if (request_.drop_old_input(cx.app().now())) notices_.tell(std::move(loss));
-  }
   base::Receiver<SessionEvent> events = connections_.attach(slot, std::move(attached));
   slot.session_events = relay_events(slot, std::move(events), &Corvel::on_event, window, cx);
   follow_session(slot);
@@ -118,10 +115,11 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   if (!is_current) return;
   if (machines_.is_visit()) return cx.notify();  // its sessions are next
   if (message_.is_waiting() && !memory_.is_awaiting()) message_.close();
-  if (request_.awaits_new_terminal()) {
+  if (typing_.awaits_new_terminal()) {
     send({FarCommand::Attach{}}, cx);
   } else if (!shown_ && !memory_.is_awaiting() && !front()) {
-    open_palette(window, cx);  // the user has chosen a server, and not yet what to do there
+    // A server was chosen, and not yet what to do there. Whoever typed meanwhile doesn't see it.
+    typing_.has_lost() ? open_palette_by_itself(window, cx) : open_palette(window, cx);
   }
   cx.notify();
 }
@@ -130,18 +128,21 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   const bool is_current = connections_.is_current(slot);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   const bool was_there = slot.is_listed;
+  const bool was_shown = has_shown_terminal(slot);
   connections_.fail(slot, failed.text);
   note_reach(cx);
-  // Whoever is on the way to another server only cares for that one.
-  const bool is_switching = request_.is_pending() && connections_.is_switching();
-  const bool is_awaited = is_switching ? connections_.was_asked(slot) : is_current;
   if (is_current && !shown_ && machines_.go_back(failed.text)) return;
-  if (is_awaited && is_current && shown_) {
-    keep_for_return(failed, cx);
-  } else if (is_awaited) {
+  take_back_typed(was_shown, failed.commands, cx);
+  // Whoever is on the way to another server only cares for that one.
+  const bool is_switching = typing_.awaits_another() && connections_.is_switching();
+  const bool is_awaited = is_switching ? connections_.was_asked(slot) : is_current;
+  if (is_awaited && typing_.awaits_another() && typing_.give_up(cx.app().now()))
     failed.text = with_lost_input(std::move(failed.text));
-    request_.clear();
-    connections_.end_switch();
+  if (is_awaited) connections_.end_switch();
+  // All that was typed waits for the pane, should the user go back to it.
+  if (is_awaited && is_current && shown_) {
+    const bool can_come = can_reconnect() && memory_.last()->pane == shown_->key();
+    can_come ? typing_.begin_return(cx.app().now()) : (void)typing_.call_off();
   }
   if (palette_.is_open()) {
     tell_palette_of_loss(slot, failed.text, cx);
@@ -153,43 +154,49 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
     // Nothing else on the page would say who.
     if (failed.text.starts_with(brain_not_running))
       failed.text = slot.label + " · " + std::move(failed.text);
-    put_message(std::move(failed.text), cx);
+    is_current ? put_message(std::move(failed.text), cx) : show_error(std::move(failed.text), cx);
   }
 }
 
-/// It was typed before all that waits for the pane already.
-void Corvel::keep_typed_too_late(const base::Receiver<FarCommand>& commands, Context& cx) {
-  request_.begin_return(cx.app().now());
-  std::vector<InputItem> typed = typed_too_late(commands);
-  if (request_.awaits_return()) {
-    request_.put_first(std::move(typed));
-  } else if (!typed.empty()) {
-    // The user is on the way to another pane, and reads of it when they come back to this one.
-    const ConnectedBrain& brain = *shown_->brain;
-    brain.resend->record_unrepeatable(shown_->row.pane_id, headless::next_input_seq(),
-                                      brain.connection->clock().now());
-  }
-  if (shown_->brain->resend->is_unconfirmed(shown_->row.pane_id)) request_.note_unconfirmed();
+/// The user is still in the terminal that was lost, too.
+void Corvel::give_up_choice(std::string why, Context& cx) {
+  connections_.end_switch();
+  typing_.stay(shown_->key().pane, std::move(why), cx.app().now());
+  cx.notify();
 }
 
-/// All that was typed waits for the pane, should the user go back to it.
-void Corvel::keep_for_return(WorkerEvent::Failed& failed, Context& cx) {
-  keep_typed_too_late(failed.commands, cx);
-  if (request_.awaits_return() && can_reconnect() && memory_.last()->pane == shown_->key()) return;
-  failed.text = with_lost_input(std::move(failed.text));
-  request_.clear();
+bool Corvel::has_shown_terminal(const PaneSlot& slot) const {
+  const SlotState::Connected* session = slot.connected();
+  return shown_ && session && session->brain == shown_->brain;
 }
 
-std::vector<InputItem> Corvel::typed_too_late(const base::Receiver<FarCommand>& commands) const {
+/// The connection has gone, and nobody has carried out what was typed last. It waits for its pane,
+/// before all that waits already. Of what was on its way nobody knows.
+void Corvel::take_back_typed(bool was_shown, const base::Receiver<FarCommand>& commands,
+                             Context& cx) {
   std::vector<InputItem> typed;
   while (commands) {
     auto command = commands.try_recv();
     if (!command) break;
     auto* input = std::get_if<FarCommand::Input>(&command->what);
-    if (input && input->origin == shown_->key())
+    if (!input) continue;
+    if (was_shown && input->origin == shown_->key() && !typing_.awaits_another()) {
       typed.push_back(TypedInput{std::move(input->bytes)});
+    } else {
+      typing_.lose_in(input->origin.pane);
+    }
   }
-  return typed;
+  if (!was_shown) return;
+  typing_.begin_return(cx.app().now());
+  typing_.put_first(std::move(typed), cx.app().now());
+  // A brain that makes way for a newer one gets all of it.
+  if (shown_->brain->connection->is_upgrading()) return;
+  headless::ResendStore& sent = *shown_->brain->resend;
+  const PaneKey pane = shown_->key().pane;
+  sent.mark_broken(pane.pane_id);
+  const headless::ResendStore::Loss loss = sent.take_loss(pane.pane_id);
+  if (loss != headless::ResendStore::Loss::None)
+    typing_.lose_in(pane, loss == headless::ResendStore::Loss::Paste);
 }
 
 // ---- What a running session tells ----
@@ -198,13 +205,14 @@ void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Contex
   const SlotState::Connected* session = slot.connected();
   if (!session || session->brain->connection->is_lost()) return;
   if (connections_.is_current(slot)) {
-    check_picture();
+    check_picture(cx);
     check_drop(cx);
   }
   if (auto* snapshot = std::get_if<SessionEvent::SessionSnapshot>(&event.what)) {
     apply(slot, *snapshot, cx);
     palette_.follow_servers(*this, window, cx);
-    if (machines_.is_visit() && message_.is_waiting()) open_palette(window, cx);
+    if (machines_.is_visit() && message_.is_waiting())
+      typing_.has_lost() ? open_palette_by_itself(window, cx) : open_palette(window, cx);
     return;
   }
   if (auto* toggled = std::get_if<SessionEvent::PauseToggled>(&event.what))
@@ -218,6 +226,7 @@ void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Contex
     }
   }
   std::visit([&](auto& what) { apply(what, window, cx); }, event.what);
+  follow_choice(cx);
 }
 
 void Corvel::apply(SessionEvent::PaneMetaChanged& changed, Window&, Context& cx) {
@@ -227,14 +236,14 @@ void Corvel::apply(SessionEvent::PaneMetaChanged& changed, Window&, Context& cx)
 }
 
 /// Where it comes with a note, it has taken the place of a terminal.
-void Corvel::apply(SessionEvent::SessionsListed& listed, Window&, Context& cx) {
+void Corvel::apply(SessionEvent::SessionsListed& listed, Window& window, Context& cx) {
   PaneSlot& slot = connections_.current();
+  if (!listed.note.empty()) open_palette_by_itself(window, cx);
   note_sessions(slot, std::move(listed.panes), std::move(listed.session), listed.note, cx);
-  if (!listed.note.empty() && !palette_.is_open()) show_message(std::move(listed.note), cx);
 }
 
 void Corvel::apply(SessionEvent::PaneFailed& failed, Window&, Context& cx) {
-  if (request_.matches(failed.request)) show_message(std::move(failed.text), cx);
+  if (typing_.matches(failed.request)) show_error(std::move(failed.text), cx);
 }
 
 void Corvel::apply(SessionEvent::FocusNextWaiting& none, Window& window, Context& cx) {
@@ -245,28 +254,22 @@ void Corvel::apply(SessionEvent::FocusWaitingPane& settled, Window& window, Cont
   give_up_search(settled.request, "Панель больше не ждёт ответа", window, cx);
 }
 
+/// What the user went on typing was an answer for that pane.
 void Corvel::give_up_search(uint64_t request, std::string notice, Window& window, Context& cx) {
-  if (!request_.matches(request)) return;
-  if (!front() && window.is_focused(focus_)) flash_notice(std::move(notice), cx);
-  stay_in_pane(request, cx);
-}
-
-/// No other pane was to be opened after all.
-void Corvel::stay_in_pane(std::optional<uint64_t> request, Context& cx) {
-  if (!request_.matches(request)) return;
-  request_.finish();
-  replay_queued_input(cx);
+  if (!typing_.matches(request)) return;
+  if (!front() && window.is_focused(focus_)) flash_notice(notice, cx);
+  typing_.stay(shown_->key().pane, std::move(notice), cx.app().now());
 }
 
 void Corvel::apply(SessionEvent::ShowError& error, Window&, Context& cx) {
-  show_message(std::move(error.text), cx);
+  show_error(std::move(error.text), cx);
 }
 
 // ---- Asking a session ----
 
 bool Corvel::send(FarCommand&& command, Context& cx) {
   Connections::Sent sent = connections_.send(std::move(command));
-  if (sent == Connections::Sent::Refused) show_message("Обработчик сессий отключён", cx);
+  if (sent == Connections::Sent::Refused) show_error("Обработчик сессий отключён", cx);
   return sent == Connections::Sent::Yes;
 }
 

@@ -17,8 +17,8 @@ class Corvel::DictationScene final : public DictationWindow {
   std::optional<PaneInUse> pane() override {
     const bool has_keys = window_.is_active() && window_.is_focused(corvel_.focus_) &&
                           !corvel_.shelf_.is_shown() && corvel_.can_use_terminal();
-    // What waits for a pane or a picture comes before a phrase.
-    if (!has_keys || corvel_.request_.must_queue() || corvel_.shown_->glass->is_input_paused())
+    // A phrase is typed only where a key would be.
+    if (!has_keys || !corvel_.typing_.types_at_once() || corvel_.shown_->glass->is_input_paused())
       return std::nullopt;
     return corvel_.shown_->in_use();
   }

@@ -16,7 +16,7 @@ static const ExternalPaths* dragged_files(const vantor::App& app) {
 
 /// None while something else has the user's attention.
 std::optional<SpaceDropTarget> Corvel::drop_target() const {
-  if (!is_uncovered() || request_.must_queue()) return {};
+  if (!is_uncovered() || typing_.must_queue()) return {};
   return find_drop_target(shown_->in_use(), connections_.current().label);
 }
 
@@ -103,8 +103,8 @@ bool Corvel::answer_drop(const vantor::KeyPress& press, Context& cx) {
 // ---- What is seen ----
 
 std::optional<DropHint> Corvel::drop_hint(const Window& window) const {
-  return can_select() && !request_.must_queue() && window.is_focused(focus_) ? drop_.hint()
-                                                                             : std::nullopt;
+  return can_select() && !typing_.must_queue() && window.is_focused(focus_) ? drop_.hint()
+                                                                            : std::nullopt;
 }
 
 }  // namespace corvel

@@ -37,34 +37,60 @@ bool is_pane_switch(const Keystroke& keystroke, const vantor::PlatformKey&) {
 
 // ---- Keys ----
 
+/// On to another terminal, also from one that is lost.
+static bool leads_on(const Keystroke& keystroke) {
+  const vantor::PlatformKey& key = vantor::last_platform_key();
+  return is_comma_key(keystroke) || is_pane_switch(keystroke, key) || is_ctrl_shift_n(keystroke) ||
+         is_ctrl_shift_o(keystroke);
+}
+
+bool Corvel::is_for_terminal(const vantor::KeyPress& press) const {
+  const Layer* layer = front();
+  if (!layer || typing_.is_ahead()) return true;
+  if (layer != &message_) return false;
+  // Somebody in an editor means its Escape.
+  if (message_.is_waiting())
+    return press.keystroke.key != "escape" || !typing_.follows_pause() || press.is_held;
+  return leads_on(press.keystroke);
+}
+
 void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context& cx) {
+  typing_.press(press, cx.app().now());
+  text_follows_ = false;
   if (shelf_.handle_key(press, window)) return cx.app().stop_propagation();
-  if (answer_drop(press, cx)) return cx.app().stop_propagation();
-  if (Layer* layer = front()) {
+  if (answer_drop(press, cx) || typing_.is_stray_repeat()) return cx.app().stop_propagation();
+  Layer* layer = front();
+  const bool is_for_layer = !is_for_terminal(press);
+  if (is_for_layer) {
+    if (layer == &palette_) typing_.search();
     Layer::KeyUse use = layer->press(press, *this, window, cx);
+    if (front() != layer) typing_.turn();
+    text_follows_ = use == Layer::KeyUse::Typing;
     if (use == Layer::KeyUse::Done) cx.app().stop_propagation();
-    // The palette goes when the terminal comes that was chosen with this key.
-    if (!layer->is_open() || layer == &palette_) message_.keys.note_answer(press);
     if (use != Layer::KeyUse::ForTerminal) return;
-  } else {
-    message_.keys.typed_for_terminal(press, cx.app().now());
   }
-  if (!composition_.is_empty()) return;  // the input method has the keys
+  if (!composition_.is_empty()) {  // the input method has the keys
+    text_follows_ = true;
+    return;
+  }
   if (press_for_dictation(press, window, cx)) return cx.app().stop_propagation();
-  if (message_.keys.is_held_answer(press) || handle_shortcut(press, window, cx))
-    return cx.app().stop_propagation();
+  // Behind the palette there is nothing to step from.
+  const bool is_shortcut = layer == &palette_ && !is_for_layer ? paste_from_clipboard(press, cx)
+                                                               : handle_shortcut(press, window, cx);
+  if (is_shortcut) return cx.app().stop_propagation();
 
   PressedKey key{press.keystroke, press.is_held ? KeyEvent::Repeat : KeyEvent::Press,
                  vantor::last_platform_key(), window.caps_lock()};
-  if (bytes_for(key).empty()) return;  // it types text
+  text_follows_ = bytes_for(key).empty();
+  if (text_follows_) return;
   cx.app().stop_propagation();
   take_input(std::move(key), cx);
 }
 
 void Corvel::on_key_up(const vantor::KeyRelease& release, Window& window, Context& cx) {
-  bool was_answer = message_.keys.release(release.keystroke.key);
-  was_answer |= dictation_.release(release);
-  if (paste_latch_.release(release.keystroke.key) || was_answer || front()) return;
+  bool is_stray = typing_.release(release.keystroke.key);
+  is_stray |= dictation_.release(release);
+  if (paste_latch_.release(release.keystroke.key) || is_stray || front()) return;
   PressedKey key{release.keystroke, KeyEvent::Release, vantor::last_platform_key(),
                  window.caps_lock()};
   if (!bytes_for(key).empty()) take_input(std::move(key), cx);
@@ -104,15 +130,15 @@ bool Corvel::handle_shortcut(const vantor::KeyPress& press, Window& window, Cont
 
 void Corvel::switch_pane(const vantor::KeyPress& press, Window&, Context& cx) {
   using enum FarCommand::JumpTo;
-  take_input(PaneStep{press.keystroke.modifiers.shift ? Previous : Next}, cx);
+  take_step(PaneStep{press.keystroke.modifiers.shift ? Previous : Next}, cx);
 }
 
 void Corvel::go_to_waiting_pane(const vantor::KeyPress&, Window&, Context& cx) {
-  take_input(PaneStep{FarCommand::JumpTo::Waiting}, cx);
+  take_step(PaneStep{FarCommand::JumpTo::Waiting}, cx);
 }
 
 void Corvel::find_pane(const vantor::KeyPress&, Window&, Context& cx) {
-  take_input(PaneSearch{}, cx);
+  take_step(PaneSearch{}, cx);
 }
 
 void Corvel::zoom(const vantor::KeyPress& press, Window&, Context& cx) {
@@ -130,29 +156,65 @@ std::optional<std::string> Corvel::take_paste(const vantor::KeyPress& press, Con
 // ---- In the user's order ----
 
 void Corvel::take_input(InputItem item, Context& cx) {
-  if (request_.must_queue()) {
-    request_.note_typing(cx.app().now());
-    request_.queue(std::move(item));
-    if (front()) cx.notify();  // a message tells what may be lost
-  } else {
-    carry_out(std::move(item), cx);
+  if (typing_.is_shared_with_filter()) show_in_filter(item);
+  // The notice comes, stands out or goes.
+  if (typing_.has_lost() || front()) cx.notify();
+  if (auto now = typing_.take(std::move(item), cx.app().now()))
+    return carry_out(*std::move(now), cx);
+  if (typing_.has_lost()) cx.notify();
+}
+
+/// In case that the terminal doesn't come.
+void Corvel::show_in_filter(const InputItem& item) {
+  Palette* palette = palette_.palette();
+  if (!palette) return;
+  if (auto* typed = std::get_if<TypedInput>(&item)) palette->type(typed->text);
+  if (auto* pasted = std::get_if<PastedText>(&item)) palette->type(pasted->text);
+  auto* key = std::get_if<PressedKey>(&item);
+  if (key && key->keystroke.key == "backspace") palette->delete_char();
+}
+
+void Corvel::take_step(InputItem step, Context& cx) {
+  if (typing_.awaits_return() && leave_lost_terminal(step, cx)) return;
+  if (auto now = typing_.take_step(std::move(step), cx.app().now()))
+    return carry_out(*std::move(now), cx);
+  tell_of_late_terminal(cx);
+}
+
+/// Nobody has to wait for it where there is another way.
+bool Corvel::leave_lost_terminal(const InputItem& step, Context& cx) {
+  if (!shown_ || !connections_.find_other()) return false;
+  if (std::holds_alternative<PaneSearch>(step)) {
+    typing_.turn();
+    close_layers();
+    open_jump_list(cx);
+    return true;
   }
+  std::optional<ServerPane> next = next_over_servers(step);
+  if (!next || next->server == connections_.current().id) return false;
+  close_layers();
+  choose_pane(*std::move(next), cx);
+  return true;
 }
 
 void Corvel::replay_queued_input(Context& cx) {
-  while (std::optional<InputItem> item = request_.take_next()) carry_out(*std::move(item), cx);
+  // A list that the user has opened meanwhile isn't what they typed for.
+  const bool had_list = jump_.is_open();
+  while (std::optional<InputItem> item = typing_.take_next()) {
+    if (had_list || !jump_.is_open()) {
+      carry_out(*std::move(item), cx);
+    } else if (auto* typed = std::get_if<TypedInput>(&*item)) {
+      jump_.type(typed->text);
+    } else if (auto* pasted = std::get_if<PastedText>(&*item)) {
+      jump_.type(pasted->text);
+    }
+  }
 }
 
 void Corvel::carry_out(InputItem item, Context& cx) {
-  if (jump_.is_open()) {
-    // It was opened by what came before this, and isn't meant for the terminal.
-    if (auto* typed = std::get_if<TypedInput>(&item)) jump_.type(typed->text);
-    if (auto* pasted = std::get_if<PastedText>(&item)) jump_.type(pasted->text);
-    return;
-  }
-  // The palette was opened while the pane was still on its way.
-  const bool is_behind_palette = front() == &palette_ && live_pane(shown_, connections_);
-  if (!can_use_terminal() && !is_behind_palette) return keep_for_return(std::move(item), cx);
+  // It may have come behind something that was opened while it was on its way.
+  const bool is_there = front() ? is_live(shown_, connections_) : can_use_terminal();
+  if (!is_there) return keep_for_return(std::move(item), cx);
   if (go_over_servers(item, cx)) return;
   if (auto* typed = std::get_if<TypedInput>(&item)) {
     type_into_pane(std::move(typed->text), cx);
@@ -166,16 +228,18 @@ void Corvel::carry_out(InputItem item, Context& cx) {
   } else if (auto* picture = std::get_if<PastedPicture>(&item)) {
     insert_picture(std::move(picture->paste), cx);
   } else if (auto* step = std::get_if<PaneStep>(&item)) {
-    send({FarCommand::Jump{step->to, request_.begin(), shown_->key()}}, cx);
+    send({FarCommand::Jump{step->to, begin_choice(next_over_servers(item), cx), shown_->key()}},
+         cx);
   } else if (auto* walk = std::get_if<PaneWalk>(&item)) {
-    send({FarCommand::SwitchSession{walk->steps, request_.begin(), shown_->key(), {}}}, cx);
-  } else if (std::holds_alternative<PaneSearch>(item) && !is_behind_palette) {
+    const uint64_t number = begin_choice(next_over_servers(item), cx);
+    send({FarCommand::SwitchSession{walk->steps, number, shown_->key(), {}}}, cx);
+  } else if (std::holds_alternative<PaneSearch>(item) && !front()) {
     open_jump_list(cx);
   } else if (std::holds_alternative<PauseToggle>(item) &&
              have_several_servers(connections_.slots())) {
     pause_over_servers(cx);
   } else if (std::holds_alternative<PauseToggle>(item)) {
-    pause_request_ = request_.begin();
+    pause_request_ = begin_choice({}, cx);
     send({FarCommand::ResumeOrigin{*pause_request_, shown_->key()}}, cx);
   }
 }
@@ -183,7 +247,6 @@ void Corvel::carry_out(InputItem item, Context& cx) {
 void Corvel::type_into_pane(std::string bytes, Context& cx) {
   if (bytes.empty()) return;
   wheel_.clear();
-  if (notices_.note_typed()) cx.notify();
   resume_before_input(cx);
   shown_->glass->note_seen();
   scroll_to_live_end(cx);
@@ -198,9 +261,21 @@ void Corvel::type_into_pane(std::string bytes, Context& cx) {
 /// A connection that has just broken takes nothing more, which its worker is about to tell. The
 /// user doesn't know yet, and types on.
 void Corvel::keep_for_return(InputItem item, Context& cx) {
-  if (front() || !shown_ || shown_->brain->connection->failure()) return;
-  request_.begin_return(cx.app().now());
-  request_.put_first({std::move(item)});
+  if (!shown_ || shown_->brain->connection->is_open()) return lose_input({}, cx);
+  typing_.begin_return(cx.app().now());
+  std::vector<InputItem> first;
+  first.push_back(std::move(item));
+  typing_.put_first(std::move(first), cx.app().now());
+}
+
+void Corvel::lose_input(std::string why, Context& cx) {
+  typing_.lose(std::move(why));
+  cx.notify();
+}
+
+/// Of pointer and focus, if it can hear of it now.
+void Corvel::tell_program(std::string report) {
+  if (can_use_terminal()) connections_.send({FarCommand::Report{shown_->key(), std::move(report)}});
 }
 
 /// Another client may have given the pane a size that hides the line with the caret.
@@ -231,8 +306,10 @@ void Corvel::insert_text(std::optional<vantor::Utf16Range>, std::string_view tex
   clear_composition(window, cx);
   if (text.empty()) return;
   reset_transient_overlays(cx);
-  if (Layer* layer = front()) return layer->insert_text(std::string(text), *this, window, cx);
-  take_input(TypedInput{std::string(text)}, cx);
+  // An input method also types by itself.
+  if (!std::exchange(text_follows_, false)) typing_.press({}, cx.app().now());
+  if (is_for_terminal({})) return take_input(TypedInput{std::string(text)}, cx);
+  if (Layer* layer = front()) layer->insert_text(std::string(text), *this, window, cx);
 }
 
 void Corvel::set_composition(std::optional<vantor::Utf16Range>, std::string_view text,
@@ -267,18 +344,22 @@ void Corvel::activation_changed(Window& window, Context& cx) {
   if (!is_active) {
     paste_latch_.clear();
     dictation_.forget_held_keys();
-    give_up_picture();
-    message_.keys.release();
+    give_up_picture(cx);
+    typing_.forget_held_key();
     changed = discard_selection();
-  } else if (settings_.reload()) {
-    palette_news_.tell_settings();
-    changed = true;
+  } else {
+    typing_.forget_seen();
+    changed |= typing_.has_lost();
+    if (settings_.reload()) {
+      palette_news_.tell_settings();
+      changed = true;
+    }
   }
   if (can_use_terminal()) {
     if (is_active) claim_size();
     auto modes = shown_->terminal().lock()->term().mode();
     if (any(modes & brindle_terminal::TermMode::ReportFocusInOut))
-      send({FarCommand::Input{shown_->key(), is_active ? "\x1b[I" : "\x1b[O"}}, cx);
+      tell_program(is_active ? "\x1b[I" : "\x1b[O");
   }
   if (changed) cx.notify();
 }

@@ -25,8 +25,4 @@ void Corvel::apply(SessionEvent::JumpListChanged& changed, Window&, Context& cx)
   if (jump_.set_panes(std::move(changed))) cx.notify();
 }
 
-void Corvel::open_pane(std::string pane_id, Context& cx) {
-  send({FarCommand::OpenPane{request_.begin(), shown_->key(), std::move(pane_id)}}, cx);
-}
-
 }  // namespace corvel

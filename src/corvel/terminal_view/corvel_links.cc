@@ -28,7 +28,7 @@ void Corvel::open(OpenItem pressed, Window& window, Context& cx) {
       viewer(file, app);
     });
   } else if (auto* problem = std::get_if<TellProblem>(&opening)) {
-    show_message(std::move(problem->text), cx);
+    show_error(std::move(problem->text), cx);
   }
 }
 

@@ -30,6 +30,11 @@ void Corvel::open_palette(Window& window, Context& cx) {
 
 void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
   if (memory_.is_awaiting() && !shown_) return cancel_connection(window, cx);
+  typing_.turn();
+  put_palette(page, window, cx);
+}
+
+void Corvel::put_palette(Page page, Window& window, Context& cx) {
   if (memory_.is_awaiting()) memory_.forget();  // it is back, and the user may go elsewhere
   discard_selection();
   items_.forget(shown_);
@@ -50,7 +55,7 @@ void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
 
 void Corvel::leave_palette(Window& window, Context& cx) {
   Palette& palette = *palette_.palette();
-  if (!palette.is_ready()) return;
+  if (!palette.can_choose() && !palette.request().is_reading()) return;
   if (can_go_back()) return go_back_to_terminal(window, cx);
   if (machines_.go_back({})) return;
   palette.show_no_active_session();
@@ -102,24 +107,34 @@ void Corvel::apply(PaletteEffect::Send& effect, Window& window, Context& cx) {
   if (std::holds_alternative<FarCommand::Detach>(effect.command.what))
     return detach(*server, window, cx);
   const bool is_new_terminal = std::holds_alternative<FarCommand::Attach>(effect.command.what);
+  if (palette_.palette()->request().is_opening()) typing_.begin_listed(cx.app().now());
   if (Connections::send_to(*server, std::move(effect.command)) == Sent::Yes) return;
   if (is_new_terminal) return open_new_terminal(window, cx);  // which connects first
-  palette_.palette()->show_list_error(session_text::not_connected);
+  typing_.call_off();
+  palette_.palette()->take_back(session_text::not_connected);
+  if (palette_.palette()->form()) typing_.turn();  // still there to be filled in
+  connect_again(window, cx);
+}
+
+/// What was chosen may come to nothing.
+void Corvel::follow_choice(Context& cx) {
+  const Palette* palette = palette_.palette();
+  const bool is_awaited = palette && palette->request().is_opening();
+  if (typing_.awaits_listed() && !is_awaited) typing_.give_up(cx.app().now());
 }
 
 /// With that the worker's session ends, so there is a new one for the list at once.
 void Corvel::detach(PaneSlot& server, Window& window, Context& cx) {
   Connections::send_to(server, {FarCommand::Detach{}});
-  request_.clear();
+  typing_.call_off();
   memory_.forget();
   shown_.clear();
   connect(server, window, cx);
 }
 
 void Corvel::apply(PaletteEffect::OpenPane& effect, Window&, Context& cx) {
-  // What was typed for a pane whose connection broke isn't for this one.
-  if (request_.awaits_return()) request_.clear();
-  open_pane_of({effect.server, std::move(effect.pane_id)}, cx);
+  choose_pane({effect.server, std::move(effect.pane_id)}, cx);
+  if (typing_.is_pending()) typing_.share_with_filter(cx.app().now());
 }
 
 void Corvel::apply(PaletteEffect::SetFavorite& effect, Window&, Context&) {
@@ -141,6 +156,7 @@ void Corvel::apply(PaletteEffect::Command& command, Window& window, Context& cx)
     case PaletteEffect::Command::Servers: palette_.close(); return leave_for_servers(cx);
     case PaletteEffect::Command::ResumeAll: return resume_all_tabs(cx);
     case PaletteEffect::Command::Window: return shelf_.show();
+    case PaletteEffect::Command::Connect: return connect_again(window, cx);
   }
 }
 

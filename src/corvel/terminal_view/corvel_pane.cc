@@ -20,7 +20,8 @@ static SourceKind source_of(const Corvel::Start& start) {
 }
 
 Corvel::Corvel(Context& cx, Window& window, Start start)
-    : config_dir_(std::move(start.config_dir)),
+    : window_(window.id),
+      config_dir_(std::move(start.config_dir)),
       headless_(std::move(start.headless)),
       focus_(cx.app().new_focus_handle()),
       activation_(window.observe_activation(cx.observer(
@@ -74,14 +75,20 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
     if (is_chosen) go_back_to_terminal(window, cx);
     return cx.notify();
   }
-  // What was typed for a pane whose connection broke isn't for another one.
-  if (is_chosen && request_.awaits_return() && shown_ && shown_->key().pane != pane.key().pane)
-    request_.clear();
-  const bool is_on_the_way = !request && !is_chosen && connections_.is_switching();
+  // One that was lost is back while the user is on the way to another, for which all waits.
+  const bool is_meant =
+      request || is_chosen || !typing_.awaits_another() || typing_.awaits_new_terminal();
+  const bool was_searching = front() && front() != &message_ && !typing_.is_ahead();
+  const PaneKey key = pane.key().pane;
+  using Loss = headless::ResendStore::Loss;
+  const Loss loss = pane.brain->resend->take_loss(key.pane_id);
+  if (loss != Loss::None) typing_.lose_in(key, loss == Loss::Paste);
   attach_to_pane(std::move(pane), window, cx);
-  if (is_on_the_way && request_.is_pending()) return;  // what waits is for another server's pane
-  if (request_.lacks_picture()) flash_notice(with_lost_input("Снимок не вставлен"), cx);
-  request_.finish();
+  if (!is_meant) return;
+  typing_.arrive(key, cx.app().now());
+  if (!front()) {
+    was_searching ? typing_.interrupt(false, cx.app().now()) : typing_.end_interruption();
+  }
   replay_queued_input(cx);
 }
 
@@ -94,14 +101,16 @@ bool Corvel::accepts(const ActivePane& pane, std::optional<uint64_t> request) co
   if (!request && shown_) return shown_->glass == pane.glass && shown_->epoch == pane.epoch;
   if (memory_.is_awaiting())
     return !request && pane.glass->attached_stream() && memory_.is_awaited(pane);
-  return (!request && !palette_.is_open()) || request_.matches(request);
+  return (!request && !palette_.is_open()) || typing_.matches(request);
 }
 
 void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
   discard_selection();
   items_.forget(shown_);
-  // Something that was asked for before the palette was opened comes behind it.
-  const bool stays_behind = palette_.is_open() && !palette_.awaits(pane.key().pane);
+  // Something that was asked for before the palette was opened comes behind it, and so does one
+  // that was lost, whatever the user does meanwhile.
+  const bool stays_behind =
+      jump_.is_open() || (palette_.is_open() && !palette_.awaits(pane.key().pane));
   shown_.show(std::move(pane));
   if (const Palette* palette = palette_.palette(); palette && !stays_behind) {
     std::string notice = palette->folder_notice();
@@ -112,7 +121,7 @@ void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
   machines_.follow(cx);
   if (!stays_behind) machines_.stay();
   wheel_.clear();
-  if (!machines_.is_waiting()) window.focus(focus_);
+  if (!machines_.is_waiting() && !stays_behind) window.focus(focus_);
   sync_screen_from_terminal(ShownPane::Look::Always, cx);
   cx.notify();
 }
@@ -147,7 +156,9 @@ void Corvel::sync_screen_from_terminal(ShownPane::Look when, Context& cx) {
   if (!news.changes) return;
   if (auto copied = shown_->terminal().events().take_clipboard())
     cx.app().write_to_clipboard(vantor::ClipboardItem::from_text(*std::move(copied)));
-  if (!news.changes->errors.empty()) show_message(news.changes->errors.front().text(), cx);
+  if (news.changes->errors.empty()) return;
+  typing_.lose_in(shown_->key().pane);
+  show_error(news.changes->errors.front().text(), cx);
 }
 
 // ---- What lies in front ----
@@ -163,30 +174,45 @@ void Corvel::close_layers() {
   shelf_.dismiss();
 }
 
-void Corvel::show_message(std::string text, Context& cx) {
+void Corvel::show_error(std::string text, Context& cx) {
   // A terminal that is being restored comes, or fails with a text of its own.
   if (memory_.is_awaiting() && !shown_) return;
-  text = with_lost_input(std::move(text));
-  request_.clear();
+  if (typing_.awaits_another() && typing_.give_up(cx.app().now()))
+    text = with_lost_input(std::move(text));
   connections_.end_switch();
-  put_message(std::move(text), cx);
-}
-
-void Corvel::put_message(std::string text, Context& cx) {
   if (palette_.is_open()) {
     palette_.palette()->show_list_error(std::move(text));
     return cx.notify();
   }
+  if (!connections_.find_connected()) return put_message(std::move(text), cx);
+  cx.app().defer([view = cx.weak(), window = window_, text = std::move(text)](vantor::App& app) {
+    (void)app.update_window(window, [&](Window& window, vantor::App& app) {
+      (void)view.update(
+          app, [&](Corvel& self, Context& cx) { self.open_palette_with_error(text, window, cx); });
+    });
+  });
+}
+
+void Corvel::open_palette_by_itself(Window& window, Context& cx) {
+  if (palette_.is_open()) return;
+  const bool was_at_terminal = !front();
+  put_palette(Page::Sessions, window, cx);
+  typing_.interrupt(was_at_terminal, cx.app().now());
+}
+
+void Corvel::open_palette_with_error(std::string text, Window& window, Context& cx) {
+  open_palette_by_itself(window, cx);
+  palette_.palette()->show_list_error(std::move(text));
+  cx.notify();
+}
+
+void Corvel::put_message(std::string text, Context& cx) {
+  typing_.interrupt(!front() || front() == &message_, cx.app().now());
   discard_selection();
   items_.forget(shown_);
   close_layers();
   message_.show(std::move(text));
   cx.notify();
-}
-
-std::string Corvel::with_lost_input(std::string text) const {
-  if (!request_.holds_input()) return text;
-  return text + (text.ends_with('.') ? "" : ".") + " Последний ввод мог не дойти.";
 }
 
 // ---- The answers to a message ----
@@ -197,12 +223,25 @@ bool Corvel::can_go_back() const {
 
 void Corvel::go_back_to_terminal(Window& window, Context& cx) {
   if (!can_go_back()) return cancel_connection(window, cx);
-  if (!live_pane(shown_, connections_)) {
+  const bool was_leaving = typing_.awaits_another();
+  if (!typing_.awaits_return()) typing_.call_off();
+  typing_.turn();
+  if (!is_live(shown_, connections_)) {
     PaneSlot* lost = connections_.slots().find(memory_.last()->terminal.source);
     const auto* way = std::get_if<SlotState::Connecting>(&lost->state);
+    if (shown_ && lost->connected()) {  // its worker has found the way, and nobody wanted it then
+      close_layers();
+      open_pane_of({lost->id, memory_.last()->terminal.pane}, cx);
+      return cx.notify();
+    }
     if (!way || !way->brings_terminal_back) return reconnect(window, cx);
     connections_.make_current(*lost);
     machines_.follow(cx);
+    typing_.begin_return(cx.app().now());
+  } else {
+    typing_.arrive(shown_->key().pane, cx.app().now());
+    // Its worker may be in another pane by now, where nobody would see what is typed.
+    if (was_leaving) open_pane_of({connections_.current().id, shown_->row.pane_id}, cx);
   }
   close_layers();
   sync_screen_from_terminal(ShownPane::Look::Always, cx);
@@ -212,19 +251,25 @@ void Corvel::go_back_to_terminal(Window& window, Context& cx) {
 void Corvel::open_new_terminal(Window& window, Context& cx) {
   close_layers();
   shown_.clear();
-  request_.begin_new_terminal();
+  typing_.begin_new_terminal(cx.app().now());
   connections_.choose_for_new_terminal();
   if (connections_.send({FarCommand::Attach{}}) != Connections::Sent::Yes)
     open_connection(connections_.current(), window, cx);
   cx.notify();
 }
 
-void Corvel::leave_connection(std::string text, Context&) {
+void Corvel::forget_terminal() {
   memory_.forget();
   resume_deadline_ = {};
-  connections_.current().reset();
   shown_.clear();
-  leave_.send(text.empty() ? text : with_lost_input(std::move(text)));
+}
+
+void Corvel::leave_connection(std::string text, Context&) {
+  forget_terminal();
+  connections_.current().reset();
+  const bool has_lost = typing_.has_lost();
+  if ((typing_.call_off() || has_lost) && !text.empty()) text = with_lost_input(std::move(text));
+  leave_.send(std::move(text));
 }
 
 void Corvel::cancel_connection(Window&, Context& cx) {

@@ -15,7 +15,7 @@ bool Corvel::paste_from_clipboard(const vantor::KeyPress& press, Context& cx) {
   if (match == PasteMatch::Paste) {
     auto text = read_clipboard_text(platform, clipboard_number);
     if (!text) {
-      flash_notice(std::move(text.error()), cx);
+      lose_input(std::move(text.error()), cx);
       return true;
     }
     if (*text) {
@@ -28,21 +28,21 @@ bool Corvel::paste_from_clipboard(const vantor::KeyPress& press, Context& cx) {
 }
 
 void Corvel::paste_picture(uint32_t clipboard_number, Context& cx) {
-  if (!is_uncovered() || request_.is_pending())
-    return flash_notice("Для вставки нужна активная подтверждённая панель", cx);
+  if (!is_uncovered() || typing_.is_pending())
+    return lose_input("Для вставки нужна активная подтверждённая панель", cx);
   auto picture = PicturePaste::begin(shown_->in_use(), clipboard_number, cx.app().platform);
-  if (!picture) return flash_notice(std::move(picture.error()), cx);
+  if (!picture) return lose_input(std::move(picture.error()), cx);
   take_input(PastedPicture{*std::move(picture)}, cx);
 }
 
 /// All that is typed from now on comes after its path.
 void Corvel::insert_picture(std::shared_ptr<PicturePaste> picture, Context& cx) {
-  request_.begin_picture(picture);
+  typing_.begin_picture(picture);
   auto send = [view = cx.weak(), app = cx.app().to_async_context(),
                picture = std::weak_ptr(picture)](FarCommand&& command) mutable {
-    auto sent = view.update(app, [&](Corvel& self, Context&) {
-      self.check_picture();
-      return self.request_.picture() == picture.lock() && self.request_.picture() &&
+    auto sent = view.update(app, [&](Corvel& self, Context& cx) {
+      self.check_picture(cx);
+      return self.typing_.picture() == picture.lock() && self.typing_.picture() &&
              self.connections_.send(std::move(command)) == Connections::Sent::Yes;
     });
     return sent.value_or(false);
@@ -59,30 +59,26 @@ void Corvel::insert_picture(std::shared_ptr<PicturePaste> picture, Context& cx) 
 
 void Corvel::finish_picture(const PicturePaste& picture, std::optional<std::string> problem,
                             Context& cx) {
-  if (request_.picture().get() != &picture) return;
-  if (problem) {
-    give_up_picture();
-    return flash_notice(*std::move(problem), cx);
-  }
-  check_picture();
-  if (!request_.picture()) return;
-  request_.end_picture();
+  if (typing_.picture().get() != &picture) return;
+  if (problem) return lose_input(*std::move(problem), cx);
+  check_picture(cx);
+  if (!typing_.picture()) return;
+  typing_.end_picture();
   resume_before_input(cx);
   scroll_to_live_end(cx);
   replay_queued_input(cx);
 }
 
-void Corvel::check_picture() {
-  if (!request_.picture()) return;
+void Corvel::check_picture(Context& cx) {
+  if (!typing_.picture()) return;
   const bool is_for_this_pane =
-      is_uncovered() && !request_.is_pending() && request_.picture()->is_for(shown_->in_use());
-  if (!is_for_this_pane) give_up_picture();
+      is_uncovered() && !typing_.is_pending() && typing_.picture()->is_for(shown_->in_use());
+  if (!is_for_this_pane) give_up_picture(cx);
 }
 
-void Corvel::give_up_picture() {
-  if (!request_.picture()) return;
-  const bool is_cut_off = shown_ && !shown_->brain->connection->failure();
-  is_cut_off ? request_.lose_picture() : (void)request_.give_up_picture();
+/// What was to follow it goes along: a command would lack its file.
+void Corvel::give_up_picture(Context& cx) {
+  if (typing_.picture()) lose_input("Снимок не вставлен", cx);
 }
 
 }  // namespace corvel

@@ -8,8 +8,8 @@ namespace corvel {
 // ---- The user pauses and resumes ----
 
 void Corvel::toggle_pause(const vantor::KeyPress&, Window&, Context& cx) {
-  const bool is_under_way = pause_request_ && request_.matches(pause_request_);
-  if (!is_under_way) take_input(PauseToggle{}, cx);
+  const bool is_under_way = pause_request_ && typing_.matches(pause_request_);
+  if (!is_under_way) take_step(PauseToggle{}, cx);
 }
 
 void Corvel::resume_before_input(Context& cx) {
@@ -58,9 +58,14 @@ void Corvel::apply(PaneSlot& slot, SessionEvent::PauseToggled& toggled, Context&
   if (pauses_.replace(slot, toggled)) note_pauses(cx);
   std::string_view notice = notice_of(toggled.result);
   if (!notice.empty()) flash_notice(std::string(notice), cx);
-  // After a pause the next pane comes under the same number.
-  const bool goes_on = toggled.result == SessionEvent::PauseResult::Paused;
-  if (toggled.request && !goes_on) stay_in_pane(toggled.request, cx);
+  if (!toggled.request || !typing_.matches(toggled.request)) return;
+  using enum SessionEvent::PauseResult;
+  if (toggled.result == Resumed) {
+    typing_.arrive(shown_->key().pane, cx.app().now());
+    replay_queued_input(cx);
+  } else if (toggled.result != Paused) {  // then the next pane comes under the same number
+    typing_.stay(shown_->key().pane, std::string(notice), cx.app().now());
+  }
 }
 
 void Corvel::pause_over_servers(Context& cx) {

@@ -79,7 +79,7 @@ TEST_F(PausingTabs, EveryOtherAnswerEndsTheRequest) {
   desk.press("a");
   answer(LastActiveTab, 1, {});
   EXPECT_THAT(desk.seen(), HasSubstr("Нельзя поставить последнюю активную вкладку на паузу"));
-  EXPECT_EQ(worker.asked(), "<pause 1>a");
+  EXPECT_EQ(worker.asked(), "<pause 1>") << "that was for the next pane";
   press_pause();
   answer(None, 2, {});
   desk.settle();

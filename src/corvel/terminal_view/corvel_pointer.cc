@@ -44,7 +44,7 @@ void Corvel::on_release(const vantor::ButtonRelease& release, Window& window, Co
   } else if (auto* item = std::get_if<OpenItem>(&outcome)) {
     open(std::move(*item), window, cx);
   } else if (auto* click = std::get_if<SendClick>(&outcome)) {
-    send({FarCommand::Input{shown_->key(), std::move(click->bytes)}}, cx);
+    tell_program(std::move(click->bytes));
   }
   cx.notify();
 }
@@ -65,13 +65,13 @@ bool Corvel::discard_selection() {
 }
 
 bool Corvel::can_select() const {
-  return is_uncovered() && !request_.is_pending() && composition_.is_empty();
+  return is_uncovered() && !typing_.is_pending() && composition_.is_empty();
 }
 
 // ---- The wheel ----
 
 void Corvel::on_wheel(const vantor::WheelScroll& wheel, Window&, Context& cx) {
-  if (!can_use_terminal() || request_.is_pending()) return;
+  if (!can_use_terminal() || typing_.is_pending()) return;
   std::optional<ScreenCellPlace> cell = pixel_to_cell(metrics_, wheel.position);
   std::optional<float> moved = cell ? wheel_lines(wheel.delta, metrics_, *cell) : std::nullopt;
   if (!moved) return;
@@ -87,9 +87,9 @@ void Corvel::on_wheel(const vantor::WheelScroll& wheel, Window&, Context& cx) {
   }
   base::Result<std::string> input = wheel_input(mode, lines, *cell, wheel.modifiers);
   if (!input) {
-    show_message(std::move(input.error().text), cx);
+    show_error(std::move(input.error().text), cx);
   } else if (!input->empty()) {
-    send({FarCommand::Input{shown_->key(), *std::move(input)}}, cx);
+    tell_program(*std::move(input));
   }
 }
 

@@ -34,7 +34,7 @@ static auto call(void (Corvel::*operation)(const Event&, vantor::Window&, Corvel
 // ---- The window ----
 
 AnyElement Corvel::render(Window& window, Context& cx) {
-  check_picture();
+  check_picture(cx);
   check_dictation(window, cx);
   check_drop(cx);
   if (palette_.take_lost_focus()) {
@@ -204,7 +204,7 @@ void Corvel::size_grid(Window& window, Context& cx) {
   const SheetInsets insets = shelf_.insets(window);
   CellMetrics metrics = cell_metrics(window, appearance_font_size(cx), insets.top, insets.bottom,
                                      terminal_face_setting(cx));
-  bool keeps_selection = metrics == metrics_ && can_use_terminal() && !request_.is_pending() &&
+  bool keeps_selection = metrics == metrics_ && can_use_terminal() && !typing_.is_pending() &&
                          composition_.is_empty() && window.is_focused(focus_) && !shelf_.is_shown();
   if (!keeps_selection) discard_selection();
   metrics_ = metrics;

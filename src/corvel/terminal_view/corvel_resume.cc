@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 
 void Corvel::begin_resume(RememberedTerminal remembered, Window& window, Context& cx) {
   memory_.await(std::move(remembered.binding));
-  request_.begin_return(cx.app().now());
+  typing_.begin_return(cx.app().now());
   message_.wait("Возвращаемся в терминал…");
   follow_worker(connections_.current(), std::move(remembered.worker), window, cx);
   resume_deadline_ = cx.spawn(
@@ -24,20 +24,36 @@ void Corvel::begin_resume(RememberedTerminal remembered, Window& window, Context
 }
 
 void Corvel::fail_resume(Context& cx) {
-  leave_connection("Не удалось восстановить прежний терминал. Выберите сервер.", cx);
+  constexpr char not_restored[] = "Не удалось восстановить прежний терминал. Выберите сервер.";
+  PaneSlot* other = connections_.find_other();
+  if (!other) return leave_connection(not_restored, cx);
+  // The user goes on where there is a connection.
+  forget_terminal();
+  const bool has_lost = typing_.call_off();
+  connections_.fail(connections_.current(), not_restored);
+  connections_.make_current(*other);
+  close_layers();
+  show_error(has_lost ? with_lost_input(not_restored) : not_restored, cx);
 }
 
 bool Corvel::can_reconnect() const {
   if (!memory_.last() || !config_dir_) return false;
-  const PaneSlot* slot = connections_.slots().find(memory_.last()->terminal.source);
+  const ResumeBinding& terminal = memory_.last()->terminal;
+  const PaneSlot* slot = connections_.slots().find(terminal.source);
+  // Nobody starts a distribution for it.
+  if (!slot || std::holds_alternative<headless::WslMux>(terminal.source)) return false;
+  if (const SlotState::Connected* session = slot->connected()) {
+    const mux_proto::ServerHello& brain = session->brain->connection->server_hello();
+    if (brain.instance_uuid != terminal.uuid || brain.boot_id != terminal.boot) return false;
+  }
   // The palette connects anew, for its list.
   const bool is_lost = shown_ && shown_->brain->connection->is_lost();
-  return slot && (is_lost || std::holds_alternative<SlotState::Failed>(slot->state));
+  return is_lost || std::holds_alternative<SlotState::Failed>(slot->state);
 }
 
 bool Corvel::brings_terminal_back(const PaneSlot& slot) const {
   if (const auto* connecting = std::get_if<SlotState::Connecting>(&slot.state))
-    return shown_ && connecting->brings_terminal_back;
+    return shown_ && connecting->brings_terminal_back && shown_->brain->connection->is_lost();
   const SlotState::Connected* session = slot.connected();
   if (!shown_ || !session || session->brain != shown_->brain) return false;
   // One that had ended before has another reason.
@@ -47,7 +63,6 @@ bool Corvel::brings_terminal_back(const PaneSlot& slot) const {
 
 /// What the broken connection left unconfirmed goes along with the new one.
 void Corvel::reconnect(Window& window, Context& cx) {
-  (void)request_.drop_old_input(cx.app().now());  // the message told of it
   std::shared_ptr<headless::ResendStore> typed = shown_ ? shown_->brain->resend : nullptr;
   close_layers();
   shown_.clear();

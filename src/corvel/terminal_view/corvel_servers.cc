@@ -1,4 +1,5 @@
 // Several connections in one window.
+#include <algorithm>
 #include <utility>
 
 #include "corvel/terminal_view/corvel.h"
@@ -20,6 +21,13 @@ void Corvel::connect_all(Window& window, Context& cx) {
         connections_.is_current(*slot) || (slot->pooled && !machines_.is_visit());
     if (is_wanted && slot->is_disconnected()) connect(*slot, window, cx);
   }
+}
+
+/// For somebody whose list is of no use without it.
+void Corvel::connect_again(Window& window, Context& cx) {
+  const bool is_list_away = connections_.current().is_disconnected();
+  connect_all(window, cx);
+  is_list_away ? palette_news_.tell_server() : palette_news_.tell_servers();
 }
 
 void Corvel::connect_pool_once(Window& window, Context& cx) {
@@ -66,45 +74,79 @@ void Corvel::keep_neighbours_warm() {
 
 // ---- Going there ----
 
+void Corvel::choose_pane(ServerPane pane, Context& cx) {
+  typing_.turn();
+  typing_.call_off();
+  open_pane_of(std::move(pane), cx);
+}
+
 void Corvel::open_pane_of(ServerPane pane, Context& cx) {
   PaneSlot* server = connections_.find(pane.server);
-  const uint64_t request = request_.begin();
+  const uint64_t request = begin_choice(pane, cx);
   if (server &&
       connections_.open_pane(*server, request, std::move(pane.pane_id)) == Connections::Sent::Yes)
     return;
-  show_message("Нет подключения к серверу", cx);
+  show_error("Нет подключения к серверу", cx);
+}
+
+uint64_t Corvel::begin_choice(const std::optional<ServerPane>& pane, Context& cx) {
+  std::string name;
+  if (const PaneSlot* server = pane ? connections_.find(pane->server) : nullptr) {
+    name = ": " + server->label;
+    auto row = std::ranges::find(server->rows, pane->pane_id, &ProjectedRow::pane_id);
+    if (row != server->rows.end() && !row->title.empty()) name += " · " + row->title;
+  }
+  tell_of_late_terminal(cx);
+  return typing_.begin(std::move(name), cx.app().now());
+}
+
+/// Most are there before anybody could read of it.
+void Corvel::tell_of_late_terminal(Context& cx) {
+  cx.spawn([](vantor::WeakEntity<Corvel> view, vantor::AsyncContext cx) -> vantor::Future<void> {
+      co_await cx.timer(Typing::usual_time);
+      (void)cx.update([&](vantor::App& app) {
+        return view.update(app, [&](Corvel& self, Context& cx) {
+          if (self.typing_.late_terminal(cx.app().now())) cx.notify();
+        });
+      });
+    }).detach();
 }
 
 /// The answer of another connection to what the user has asked for.
 bool Corvel::is_wanted_here(const PaneSlot& slot, const SessionEvent& event) const {
   if (std::holds_alternative<SessionEvent::TreeFormDone>(event.what)) return true;
   if (const auto* failed = std::get_if<SessionEvent::PaneFailed>(&event.what))
-    return request_.matches(failed->request);
+    return typing_.matches(failed->request);
   const auto* opened = std::get_if<SessionEvent::TerminalOpened>(&event.what);
   if (!opened || opened->brain->connection->is_lost() || opened->glass->end_text()) return false;
-  if (opened->request) return request_.matches(opened->request);
+  if (opened->request) return typing_.matches(opened->request);
   const Palette* palette = palette_.palette();
   return palette && palette->request().server() == slot.id && palette->awaits(opened->key().pane);
 }
 
-bool Corvel::go_over_servers(const InputItem& item, Context& cx) {
+/// None where nothing leads to another connection.
+std::optional<ServerPane> Corvel::next_over_servers(const InputItem& item) const {
   using enum FarCommand::JumpTo;
   const auto* walk = std::get_if<PaneWalk>(&item);
   const auto* step = std::get_if<PaneStep>(&item);
+  if (!walk && !step) return std::nullopt;
   const PaneSlots& slots = connections_.slots();
-  if ((!walk && !step) || !have_several_servers(slots)) return false;
   const ServerPane here{connections_.current().id, shown_->row.pane_id};
-  std::optional<ServerPane> next;
-  if (walk) {
-    next = pauses_.step(slots, here, walk->steps);
-  } else {
-    const bool is_search = step->to == Waiting || step->to == NewlyWaiting;
-    next = is_search ? next_waiting_pane(slots, here, step->to == NewlyWaiting)
-                     : pauses_.step(slots, here, step->to == Next ? 1 : -1);
-    // Its own worker also notices when the pane has been answered meanwhile.
-    if (is_search && next && next->server == here.server) return false;
-  }
-  if (!next) return false;
+  const bool is_search = step && (step->to == Waiting || step->to == NewlyWaiting);
+  return is_search ? next_waiting_pane(slots, here, step->to == NewlyWaiting)
+                   : pauses_.step(slots, here,
+                                  walk               ? walk->steps
+                                  : step->to == Next ? 1
+                                                     : -1);
+}
+
+bool Corvel::go_over_servers(const InputItem& item, Context& cx) {
+  std::optional<ServerPane> next = next_over_servers(item);
+  if (!next || !have_several_servers(connections_.slots())) return false;
+  const ServerPane here{connections_.current().id, shown_->row.pane_id};
+  // Its own worker also notices when a pane that waits has been answered meanwhile.
+  const auto* step = std::get_if<PaneStep>(&item);
+  if (step && step->to >= FarCommand::JumpTo::Waiting && next->server == here.server) return false;
   if (next != here) open_pane_of(*std::move(next), cx);
   return true;
 }

@@ -1,4 +1,6 @@
 // The status bar: what it tells, and what its chips do.
+#include <fmt/format.h>
+
 #include <chrono>
 #include <utility>
 
@@ -23,6 +25,7 @@ vantor::Entity<StatusBar> Corvel::make_status_bar(Context& cx) {
 /// Drawn again only when it says something else.
 vantor::AnyElement Corvel::render_status_bar(Window& window, Context& cx) {
   gather_status(window, cx);
+  if (!status_.palette_open) typing_.note_seen(cx.app().now());
   static const auto fill = std::make_shared<const vantor::StyleRefinement>(
       vantor::StyleRefinement(vantor::style().size_full()));
   vantor::AnyView bar = vantor::cached(status_bar_, fill);
@@ -67,10 +70,15 @@ void Corvel::gather_status(const Window& window, Context& cx) {
   status_.scrollback = shown_ ? static_cast<uint64_t>(shown_.screen().scrollback()) : 0;
   status_.agent = machines_.activity();
   status_.palette_open = front() && front()->fills_window();
-  status_.notice = notices_.shown();
   // Where the terminal's connection is lost, its worker tells how the search for it goes.
   const auto* lost = std::get_if<SlotState::Connecting>(&connections_.current().state);
-  if (shown_ && lost && !status_.notice) status_.notice = lost->status;
+  const std::string_view search = shown_ && lost ? std::string_view(lost->status) : "";
+  const std::optional<std::string_view> late = typing_.late_terminal(cx.app().now());
+  status_.notice = typing_.notice(search);
+  status_.notice_stands_out = typing_.notice_stands_out();
+  if (!status_.notice) status_.notice = notices_.shown();
+  if (!status_.notice && late) status_.notice = fmt::format("Открытие терминала{}…", *late);
+  if (!status_.notice && !search.empty()) status_.notice = search;
 
   status_.font_size = appearance_font_size(cx);
   status_.tone = appearance_tone(cx);
@@ -113,9 +121,9 @@ void Corvel::on_status_click(StatusChipAction action, Window& window, Context& c
 
 void Corvel::answer_calls(Context& cx) {
   const PaneMeta calls = connections_.slots().count_calls();
-  if (calls.waiting == 0 || !can_use_terminal() || request_.is_pending()) return;
+  if (calls.waiting == 0 || !shown_ || front() || typing_.awaits_another()) return;
   using enum FarCommand::JumpTo;
-  take_input(PaneStep{calls.waiting_new > 0 ? NewlyWaiting : Waiting}, cx);
+  take_step(PaneStep{calls.waiting_new > 0 ? NewlyWaiting : Waiting}, cx);
 }
 
 }  // namespace corvel

@@ -47,6 +47,8 @@ TEST(Corvel, KeysAndTextReachTheProgramInTheirOrder) {
   desk.press("ctrl-с", 'C');  // the Cyrillic letter of the same key
   desk.press("alt-v", 'V');   // the window's own
   EXPECT_EQ(terminal.worker.asked(), "ls\r\x1b[A\x03\x03");
+  desk.settle();
+  desk.platform->fake_dispatcher->advance(1s);  // there was no picture to paste
 
   terminal.pane.print("ls\r\nnotes.txt\r\n$ ");
   EXPECT_THAT(desk.seen(), HasSubstr("notes.txt"));
@@ -198,23 +200,15 @@ TEST(Corvel, TypingGoesOnWhileAnotherPaneIsOnItsWay) {
   EXPECT_EQ(terminal.worker.asked(), "");
 }
 
-TEST(Corvel, WhereNoOtherPaneWaitsTypingGoesOnHere) {
-  Terminal terminal;
-  terminal.desk.press("ctrl-shift-n", 'N');
-  terminal.desk.press("a");
-  EXPECT_THAT(terminal.worker.asked(), ::testing::StartsWith("<jump"));
-  terminal.worker.session.send({SessionEvent::FocusNextWaiting{.request = 1}});
-  terminal.desk.settle();
-  EXPECT_EQ(terminal.worker.asked(), "a");
-}
-
-TEST(Corvel, AfterTheOnlyShellHasEndedEnterOpensAnother) {
+TEST(Corvel, AfterTheOnlyShellHasEndedTheListOffersAnother) {
   Terminal terminal;
   Desk& desk = terminal.desk;
   terminal.pane.glass->set_end("exited");
   terminal.worker.session.send(
       {SessionEvent::SessionsListed{"local", {}, "Session detached: exited", nullptr}});
   EXPECT_THAT(desk.seen(), HasSubstr("Session detached: exited"));
+  desk.platform->fake_dispatcher->advance(1s);
+  desk.press("down", platform::VK_DOWN);
   desk.press("enter", platform::VK_RETURN);
   desk.press("enter", platform::VK_RETURN, true);
   desk.type("ls");
@@ -244,6 +238,7 @@ TEST(Corvel, WhatWasTypedForTheOldTerminalDoesNotOpenAnother) {
   call_last_command();
   EXPECT_EQ(terminal.worker.asked(), "");
   desk.platform->fake_dispatcher->advance(1s);
+  desk.press("down", platform::VK_DOWN);
   desk.press("enter", platform::VK_RETURN);
   EXPECT_EQ(terminal.worker.asked(), "<new>");
 }
@@ -267,6 +262,10 @@ TEST(Corvel, ALostConnectionIsOpenedAgain) {
   EXPECT_EQ(desk.system->title, "ondrel-corvel");
   desk.platform->fake_dispatcher->advance(1s);
 
+  desk.press("enter", platform::VK_RETURN);
+  EXPECT_THAT(desk.seen(), HasSubstr("Связь с локальным mux потеряна")) << "it ended the line";
+  desk.platform->fake_dispatcher->advance(1s);
+
   // Nothing answers under this name, which is tried on a thread of its own.
   desk.press("enter", platform::VK_RETURN);
   EXPECT_TRUE(sees_soon(desk, "Локально · Не запущен")) << desk.seen();
@@ -285,8 +284,7 @@ TEST(Corvel, WhoeverLosesInputWithAConnectionReadsSo) {
   busy.worker.connected->connection->mark_lost("the brain was killed");
   busy.desk.press("x");
   busy.worker.events.send({WorkerEvent::Failed{"потеряна", std::move(busy.worker.commands)}});
-  constexpr char lost[] = "потеряна. Последний ввод мог не дойти.";
-  EXPECT_THAT(busy.desk.seen(), HasSubstr(lost));
+  EXPECT_THAT(busy.desk.seen(), Not(HasSubstr("Последний ввод"))) << "all of it waits";
   busy.desk.platform->fake_dispatcher->advance(1s);
   busy.desk.press("escape", platform::VK_ESCAPE);
   EXPECT_THAT(told_to_servers(busy.desk), HasSubstr("сервер. Последний ввод мог не дойти."));

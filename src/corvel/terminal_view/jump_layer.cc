@@ -24,7 +24,8 @@ static int rows_to_move(std::string_view key, const vantor::Window& window) {
 
 void JumpLayer::open(std::set<std::string> favorites, Corvel& corvel, Context& cx) {
   const ActivePaneKey shown = corvel.shown()->key();
-  const bool is_merged = have_several_servers(connections_.slots());
+  const bool is_merged =
+      have_several_servers(connections_.slots()) || !connections_.current().connected();
   if (!is_merged && !corvel.send({FarCommand::ListSessions{++last_request_, shown}}, cx)) return;
   model_ = std::make_shared<JumpModel>(shown, connections_.current().id, shown.pane.instance_uuid,
                                        std::move(favorites));
@@ -81,11 +82,9 @@ void JumpLayer::close() {
 
 void JumpLayer::jump_to(const JumpKey& pane, Corvel& corvel, Context& cx) {
   close();
-  if (pane.connection != connections_.current().id) {
-    corvel.open_pane_of({pane.connection, pane.pane_id}, cx);
-  } else if (pane.pane_id != corvel.shown()->row.pane_id) {
-    corvel.open_pane(pane.pane_id, cx);
-  }
+  const bool is_shown =
+      pane.connection == connections_.current().id && pane.pane_id == corvel.shown()->row.pane_id;
+  if (!is_shown) corvel.choose_pane({pane.connection, pane.pane_id}, cx);
   cx.notify();
 }
 

@@ -46,7 +46,7 @@ TEST_F(JumpStory, APaneIsFoundByAPartOfItsName) {
   EXPECT_EQ(asked(), "") << "nothing of that is for the terminal";
 
   desk.press("enter", platform::VK_RETURN);
-  EXPECT_EQ(asked(), "<no list 1><open p2>");
+  EXPECT_EQ(asked(), "<no list 1><activate p2>");
   desk.press("enter", platform::VK_RETURN, true);
   desk.release("enter", platform::VK_RETURN);
   desk.press("l");
@@ -117,7 +117,7 @@ TEST_F(JumpStory, AClickMeansThePaneThatWasSeen) {
   desk.system->input(vantor::ButtonPress{.position = place});
   tell({"shell", "make", "less", "htop"});  // is p4 now, and another one stands in its place
   desk.system->input(vantor::ButtonRelease{.position = place});
-  EXPECT_EQ(asked(), "<list 1><no list 1><open p3>");
+  EXPECT_EQ(asked(), "<list 1><no list 1><activate p3>");
 }
 
 TEST_F(JumpStory, APressBesideThePanelClosesIt) {
@@ -176,7 +176,7 @@ TEST_F(JumpStory, FavouritesOfThisBrainComeFirst) {
   tell({"shell", "make", "htop"});
   EXPECT_THAT(desk.seen(), HasSubstr("★"));
   desk.press("enter", platform::VK_RETURN);
-  EXPECT_THAT(asked(), HasSubstr("<open p3>"));
+  EXPECT_THAT(asked(), HasSubstr("<activate p3>"));
 }
 
 TEST_F(JumpStory, WhatIsTypedForTheListNeverReachesAPaneThatIsOnItsWay) {

@@ -29,6 +29,7 @@ TEST(LostConnection, WhatWasTypedForAnotherPaneNeverReachesTheOldOne) {
   pane.open();
   EXPECT_THAT(desk.seen(), HasSubstr("$"));
   EXPECT_EQ(again.asked(), "<129x27>");
+  desk.platform->fake_dispatcher->advance(std::chrono::seconds(1));
   desk.type("x");
   EXPECT_EQ(again.asked(), "x");
 }

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "corvel/screen/key_match.h"
 #include "corvel/terminal_view/corvel.h"
 #include "corvel/terminal_view/message_screen.h"
 
@@ -21,11 +20,12 @@ vantor::AnyElement MessageLayer::render(Corvel& corvel, Window& window, Context&
         .child(message_button("cancel-connection", "К серверам · Esc", window)
                    .on_click(call(&Corvel::cancel_connection, cx)));
   }
-  auto& screen = message_screen(corvel.with_lost_input(message_->text), window)
-                     .child(message_button("new-terminal", "Новый терминал · Enter", window)
-                                .on_click(call(&Corvel::open_new_terminal, cx)))
-                     .child(message_button("sessions", "Сессии · Ctrl+,", window)
-                                .on_click(call(&Corvel::open_palette, cx)));
+  auto& screen =
+      message_screen(corvel.typing().notice(message_->text).value_or(message_->text), window)
+          .child(message_button("new-terminal", "Новый терминал · Enter", window)
+                     .on_click(call(&Corvel::open_new_terminal, cx)))
+          .child(message_button("sessions", "Сессии · Ctrl+,", window)
+                     .on_click(call(&Corvel::open_palette, cx)));
   return screen.child(message_button("back-to-terminal",
                                      corvel.can_go_back() ? vantor::SharedText("К терминалу · Esc")
                                                           : vantor::SharedText("К серверам · Esc"),
@@ -35,27 +35,17 @@ vantor::AnyElement MessageLayer::render(Corvel& corvel, Window& window, Context&
 
 Layer::KeyUse MessageLayer::press(const vantor::KeyPress& key, Corvel& corvel, Window& window,
                                   Context& cx) {
-  if (is_comma_key(key.keystroke)) return KeyUse::ForTerminal;  // the sessions open from here, too
-  AnswerKeys::Meaning meaning = keys.press(key, message_->kind, cx.app().now());
-  passes_text_ = meaning == AnswerKeys::Meaning::ForTerminal;
-  if (passes_text_) return KeyUse::ForTerminal;
-  if (meaning == AnswerKeys::Meaning::Nothing) return KeyUse::Done;
+  if (key.is_held || key.keystroke.modifiers.any()) return KeyUse::Done;
   if (key.keystroke.key == "enter") {
     corvel.open_new_terminal(window, cx);
-  } else if (is_waiting()) {
-    corvel.cancel_connection(window, cx);
-  } else {
-    corvel.go_back_to_terminal(window, cx);
+  } else if (key.keystroke.key == "escape") {
+    is_waiting() ? corvel.cancel_connection(window, cx) : corvel.go_back_to_terminal(window, cx);
   }
   return KeyUse::Done;
 }
 
 bool MessageLayer::takes_text(const Corvel& corvel) const {
-  return corvel.awaits_pane();
-}
-
-void MessageLayer::insert_text(std::string text, Corvel& corvel, Window&, Context& cx) {
-  if (passes_text_) corvel.take_input(TypedInput{std::move(text)}, cx);
+  return corvel.typing().is_pending();
 }
 
 }  // namespace corvel

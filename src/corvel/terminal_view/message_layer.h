@@ -4,7 +4,6 @@
 #include <optional>
 #include <string>
 
-#include "corvel/terminal_view/answer_keys.h"
 #include "corvel/terminal_view/layer.h"
 
 namespace corvel {
@@ -12,13 +11,10 @@ namespace corvel {
 class MessageLayer final : public Layer {
  public:
   /// Enter opens a new terminal, Escape leads back to the one before if it is still there.
-  void show(std::string text) { message_ = {std::move(text), AnswerKeys::Message::Question}; }
+  void show(std::string text) { message_ = {std::move(text), false}; }
   /// Until the terminal comes. Escape gives it up.
-  void wait(std::string text) { message_ = {std::move(text), AnswerKeys::Message::Wait}; }
-  bool is_waiting() const { return message_ && message_->kind == AnswerKeys::Message::Wait; }
-
-  /// The window tells it of the keys behind it too.
-  AnswerKeys keys;
+  void wait(std::string text) { message_ = {std::move(text), true}; }
+  bool is_waiting() const { return message_ && message_->waits; }
 
   bool is_open() const override { return message_.has_value(); }
   void close() override { message_.reset(); }
@@ -26,16 +22,13 @@ class MessageLayer final : public Layer {
   vantor::AnyElement render(Corvel& corvel, Window& window, Context& cx) override;
   KeyUse press(const vantor::KeyPress& key, Corvel& corvel, Window& window, Context& cx) override;
   bool takes_text(const Corvel& corvel) const override;
-  void insert_text(std::string text, Corvel& corvel, Window& window, Context& cx) override;
 
  private:
   struct Message {
     std::string text;
-    AnswerKeys::Message kind;
+    bool waits = false;
   };
   std::optional<Message> message_;
-  /// What is typed now is for the terminal behind the message.
-  bool passes_text_ = false;
 };
 
 }  // namespace corvel

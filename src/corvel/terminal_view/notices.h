@@ -20,17 +20,11 @@ class Notices {
     return number == last_ && std::exchange(flashed_, std::nullopt).has_value();
   }
 
-  /// Shown until the user types.
-  void tell(std::string text) { told_ = std::move(text); }
-  /// Whether there was one.
-  bool note_typed() { return std::exchange(told_, std::nullopt).has_value(); }
-
   /// None where there is nothing to tell.
-  const std::optional<std::string>& shown() const { return flashed_ ? flashed_ : told_; }
+  const std::optional<std::string>& shown() const { return flashed_; }
 
  private:
   std::optional<std::string> flashed_;
-  std::optional<std::string> told_;
   uint64_t last_ = 0;
 };
 

@@ -4,9 +4,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "corvel/palette/testing/sample_session.h"
+#include <chrono>
+
 #include "corvel/settings/session_settings_file.h"
-#include "corvel/terminal_view/testing/desk.h"
+#include "corvel/terminal_view/testing/two_servers.h"
 #include "platform/desktop/keyboard.h"
 
 namespace corvel {
@@ -14,47 +15,6 @@ namespace {
 
 using ::testing::HasSubstr;
 using ::testing::Not;
-
-/// As the worker of a brain with this id tells of it.
-std::shared_ptr<const ProjectedSession> session(std::string_view text, const std::string& brain) {
-  static uint64_t revision = 0;
-  std::shared_ptr<ProjectedSession> session = sample_session(text, ++revision);
-  session->source.instance_uuid = brain;
-  for (ProjectedRow& row : session->rows) row.instance_uuid = brain;
-  for (SpaceNode& space : session->spaces) {
-    for (TabNode& tab : space.tabs) {
-      for (PaneNode& pane : tab.panes) pane.row.instance_uuid = brain;
-    }
-  }
-  return session;
-}
-
-struct PaletteStory : ::testing::Test {
-  explicit PaletteStory(Servers others = {}) : terminal({}, std::move(others)) {
-    terminal.worker.tell(session("Проект[Сборка: make vim] Игры[: bash]", "u"));
-    desk.settle();
-    terminal.worker.asked();
-  }
-  void open() {
-    desk.press("ctrl-,", 0xBC);
-    desk.settle();
-  }
-  std::string asked() {
-    desk.settle();
-    return terminal.worker.asked();
-  }
-  void enter() {
-    desk.press("enter", platform::VK_RETURN);
-    desk.release("enter", platform::VK_RETURN);
-  }
-  void escape() {
-    desk.press("escape", platform::VK_ESCAPE);
-    desk.release("escape", platform::VK_ESCAPE);
-  }
-
-  Terminal terminal;
-  Desk& desk = terminal.desk;
-};
 
 TEST_F(PaletteStory, EscapeLeadsBackToTheTerminalAsItWas) {
   open();
@@ -182,6 +142,7 @@ TEST_F(PaletteStory, AConnectionThatBreaksIsToldOfThereAndEscapeStillLeadsBack) 
   terminal.worker.events.send({WorkerEvent::Failed{"Связь потеряна"}});
   EXPECT_THAT(desk.seen(), HasSubstr("Результат не подтверждён"));
   EXPECT_THAT(desk.seen(), HasSubstr("Не запущен")) << "it was looked for again";
+  pause();
   escape();
   // It tries to, though nobody answers any more.
   EXPECT_THAT(told_to_servers(desk), HasSubstr("Не удалось восстановить прежний терминал"));
@@ -206,6 +167,41 @@ TEST_F(PaletteStory, ABrainThatIsBackAtOnceGoesOnWithTheOpenForm) {
   EXPECT_EQ(again.asked(), "<129x27><manage 0>");
 }
 
+TEST_F(PaletteStory, AListThatIsAwayIsConnectedByWhoeverUsesIt) {
+  Worker again;
+  desk.servers = {{headless::LocalMux{}, nullptr}};
+  open();
+  desk.press("tab", platform::VK_TAB);
+  enter();
+  desk.type("Имя");
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь потеряна"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Не запущен"));
+  desk.servers[0].second = &again;
+  enter();
+  EXPECT_THAT(desk.seen(), HasSubstr("Имя")) << "it isn't on its way yet";
+  again.attach();
+  again.tell(session("Игры[: bash]", "u"));
+  desk.settle();
+  enter();
+  desk.settle();
+  EXPECT_EQ(again.asked(), "<manage 0>");
+}
+
+TEST_F(PaletteStory, APressOnItsNameConnectsTheListToo) {
+  Worker again;
+  desk.servers = {{headless::LocalMux{}, nullptr}};
+  open();
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь потеряна"}});
+  desk.settle();
+  desk.servers[0].second = &again;
+  desk.click(desk.place_of("Сессии"));
+  again.attach();
+  again.tell(session("Игры[: bash]", "u"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Игры"));
+}
+
 TEST_F(PaletteStory, FavouritesOfOtherClientsAreSeenAtOnce) {
   open();
   const std::string before = desk.seen();
@@ -228,6 +224,7 @@ TEST(PaletteAtTheStart, OpensBeforeTheRestoredTerminalWasSeen) {
   desk.press("ctrl-,", 0xBC);
   worker.tell(session("Проект[: make]", "u"));
   EXPECT_THAT(desk.seen(), HasSubstr("Проект"));
+  desk.platform->fake_dispatcher->advance(std::chrono::seconds(1));
   desk.press("escape", platform::VK_ESCAPE);
   EXPECT_THAT(desk.seen(), HasSubstr("restored $"));
   EXPECT_THAT(desk.seen(), HasSubstr("restored $")) << "it is still there once it was painted";
@@ -278,30 +275,6 @@ TEST_F(PaletteStory, EscapeWaitsForATerminalThatComesBackByItself) {
 
 // ---- Several servers ----
 
-/// Outlasts the window, which would wait for it.
-struct OtherServer {
-  Worker work{"w"};
-};
-
-struct TwoServers : OtherServer, PaletteStory {
-  TwoServers()
-      : PaletteStory({{headless::LocalMux{"work"}, &work}, {headless::LocalMux{"none"}, nullptr}}) {
-    work.attach();
-    work.tell(session("Работа[: mail | : irc]", "w"));
-    desk.settle();
-    terminal.worker.asked();
-    work.asked();
-  }
-  /// The worker answers with the pane that it was asked for.
-  void arrives(Worker& worker, const std::string& id, std::string_view screen, uint64_t request) {
-    panes.push_back(std::make_unique<Pane>(worker, id, screen));
-    panes.back()->epoch = 10 + panes.size();
-    panes.back()->open(request);
-    desk.settle();
-  }
-  std::vector<std::unique_ptr<Pane>> panes;
-};
-
 TEST_F(TwoServers, StandInOneListAndAPaneOfTheOtherOneOpens) {
   open();
   const std::string list = desk.seen();
@@ -345,7 +318,6 @@ TEST_F(TwoServers, WhatALostTerminalNeverGotReachesNoOther) {
   EXPECT_THAT(work.asked(), Not(HasSubstr("q"))) << "it was typed for the other one";
   desk.press("y");
   EXPECT_EQ(work.asked(), "y");
-  EXPECT_TRUE(terminal.worker.connected->resend->is_unconfirmed("p1"));
 }
 
 TEST_F(TwoServers, WhatIsTypedForTheOtherOneWaitsForItThoughTheFirstComesBack) {
@@ -480,8 +452,9 @@ TEST_F(TwoServers, WhenTheShownOneIsLostTheOtherOneIsListed) {
   EXPECT_THAT(desk.seen(), HasSubstr("Работа"));
   EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна"));
   escape();
-  // It tries to, though nobody answers any more.
-  EXPECT_THAT(told_to_servers(desk), HasSubstr("Не удалось восстановить прежний терминал"));
+  // It tries to, though nobody answers any more, and the other one is still there.
+  EXPECT_TRUE(sees_soon(desk, "Не удалось восстановить прежний терминал"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Работа"));
 }
 
 }  // namespace

@@ -4,11 +4,13 @@
 
 namespace corvel {
 
-std::optional<PaneKey> live_pane(const ShownPane& shown, const Connections& connections) {
+bool is_live(const ShownPane& shown, const Connections& connections) {
   const SlotState::Connected* session = connections.current().connected();
-  const bool is_live =
-      shown && session && session->brain == shown->brain && shown->still_attached();
-  if (!is_live) return std::nullopt;
+  return shown && session && session->brain == shown->brain && shown->still_attached();
+}
+
+std::optional<PaneKey> live_pane(const ShownPane& shown, const Connections& connections) {
+  if (!is_live(shown, connections)) return std::nullopt;
   return shown->key().pane;
 }
 

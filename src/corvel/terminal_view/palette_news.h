@@ -13,6 +13,8 @@
 
 namespace corvel {
 
+/// The pane that is shown is there, and its connection is the current one.
+bool is_live(const ShownPane& shown, const Connections& connections);
 /// The pane that is shown, for as long as it is there and its connection is the current one.
 std::optional<PaneKey> live_pane(const ShownPane& shown, const Connections& connections);
 

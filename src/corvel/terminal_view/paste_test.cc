@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "corvel/terminal_view/testing/desk.h"
 #include "headless/attachments/attachment_store.h"
 #include "platform/desktop/keyboard.h"
@@ -38,6 +40,11 @@ struct Pasting : Terminal {
     desk.platform->copied_picture = picture();
   }
 
+  /// The user reads the window.
+  void pause() {
+    desk.settle();
+    desk.platform->fake_dispatcher->advance(std::chrono::seconds(1));
+  }
   /// What the window asks its worker for next, if it is a step of a picture's way.
   template <class Step>
   std::optional<Step> next() {
@@ -103,6 +110,9 @@ TEST(Paste, ACommandDoesNotRunWithoutItsPicture) {
   terminal.desk.type("; rm");
   EXPECT_FALSE(terminal.store_picture());
   EXPECT_THAT(terminal.desk.seen(), HasSubstr(image_not_stored));
+  terminal.desk.type(" -r x");
+  EXPECT_EQ(terminal.worker.asked(), "") << "nor does its end";
+  terminal.pause();
   terminal.desk.type("x");
   EXPECT_EQ(terminal.worker.asked(), "x");
 
@@ -138,6 +148,7 @@ TEST(Paste, TheUserReadsWhyThereIsNone) {
   EXPECT_THAT(desk.seen(), HasSubstr("Не удалось прочитать снимок"));
 
   desk.platform->copied_picture = picture();
+  terminal.pause();
   terminal.press_paste();
   ++desk.platform->clipboard_number;  // before it is read
   EXPECT_THAT(desk.seen(), HasSubstr("Не удалось прочитать снимок"));
@@ -165,6 +176,7 @@ TEST(Paste, APictureStaysWithItsPane) {
   upload->store(terminal.shelf, std::move(upload->reply));
   EXPECT_FALSE(terminal.next<PasteImage::Insert>());
   EXPECT_EQ(terminal.shelf->stored, "") << "nobody wants it";
+  terminal.pause();
   desk.type("y");
   EXPECT_EQ(terminal.worker.asked(), "y");
 }
@@ -189,6 +201,7 @@ TEST(Paste, APictureThatIsLostWithItsConnectionTakesItsCommandAlong) {
   pane.open();
   EXPECT_THAT(desk.seen(), HasSubstr("Снимок не вставлен. Последний ввод мог не дойти."));
   EXPECT_EQ(again.asked(), "<129x27>");
+  terminal.pause();
   desk.type("x");
   EXPECT_EQ(again.asked(), "x");
 }

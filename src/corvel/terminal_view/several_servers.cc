@@ -60,20 +60,18 @@ std::optional<ServerPane> next_waiting_pane(const PaneSlots& slots, const Server
                                             bool only_new) {
   std::vector<ServerPane> waiting;
   size_t before = 0;
-  bool is_behind = false;
   for (const PaneSlot* server : servers_with_panes(slots)) {
     const std::set<std::string_view> calls = waiting_in(*server, only_new);
     for (const ProjectedRow& row : server->rows) {
       ServerPane pane{server->id, row.pane_id};
       if (pane == from) {
-        is_behind = true;
         before = waiting.size();
       } else if (calls.contains(row.pane_id)) {
         waiting.push_back(std::move(pane));
       }
     }
   }
-  if (!is_behind || waiting.empty()) return std::nullopt;
+  if (waiting.empty()) return std::nullopt;
   return std::move(waiting[before % waiting.size()]);
 }
 

@@ -19,8 +19,8 @@ struct ServerPane {
 /// Whether more than one connection has panes.
 bool have_several_servers(const PaneSlots& slots);
 
-/// The next one that calls for the user, or `only_new`: that nobody has looked at yet. None where
-/// `from` isn't there any more.
+/// The next one that calls for the user, or `only_new`: that nobody has looked at yet. The first of
+/// all where `from` is on a server that is away.
 std::optional<ServerPane> next_waiting_pane(const PaneSlots& slots, const ServerPane& from,
                                             bool only_new);
 

@@ -119,8 +119,8 @@ bool MuxConnection::promises_close_checked() const {
   return server_hello_.has_feature(mux_proto::features::close_checked);
 }
 
-base::Result<> MuxConnection::failure() const {
-  if (!closing_) return {};
+base::Result<> MuxConnection::require_open() const {
+  if (is_open()) return {};
   return base::fail(ErrorKind::NotConnected, failure_text());
 }
 
@@ -196,7 +196,7 @@ std::expected<json::Value, std::string> MuxConnection::request_text_error(
 // ---- Writing ----
 
 base::Result<> MuxConnection::write_frames(std::string_view batch) {
-  TRY(failure());
+  TRY(require_open());
   if (!is_batch(batch)) {
     return base::fail(ErrorKind::InvalidData,
                       "the mux write is not a batch of complete, bounded frames");
@@ -212,7 +212,7 @@ base::Result<> MuxConnection::write_frames(std::string_view batch) {
 
 base::Result<> MuxConnection::write(std::string_view bytes) {
   while (!bytes.empty()) {
-    TRY(failure());
+    TRY(require_open());
     std::string_view part = bytes.substr(0, longest_slice);
     bytes.remove_prefix(part.size());
     pace_.write_starts(part.size(), clock().now());
@@ -238,7 +238,7 @@ base::Result<> MuxConnection::flush_control() {
   } catch (const std::exception&) {
     // Answers are as long as the brain's pings: there may be no memory for them.
     mark_lost("the mux control writer stopped");
-    return failure();
+    return require_open();
   }
 }
 

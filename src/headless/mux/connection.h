@@ -96,8 +96,9 @@ class MuxConnection : public GlassClock::Sleeper,
 
   /// True once the connection ended and its panes have heard of it.
   bool is_lost() const { return lost_; }
-  /// Why nothing can be written any more; no error while the connection is alive.
-  base::Result<> failure() const;
+  /// Can still be written to. Its panes hear of the end a moment later.
+  bool is_open() const { return !closing_; }
+  /// Why it is no longer open.
   std::string failure_text() const;
   /// Ends the connection for a reason. The first reason stays, and is returned.
   std::string mark_lost(std::string reason);
@@ -177,6 +178,7 @@ class MuxConnection : public GlassClock::Sleeper,
   /// Tells everybody who waits.
   void end(std::string reason);
 
+  base::Result<> require_open() const;
   // Under the writer lock.
   base::Result<> flush_control();
   base::Result<> write_mailbox();

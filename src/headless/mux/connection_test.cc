@@ -225,7 +225,7 @@ TEST(MuxConnection, EveryEndHasItsReason) {
     brain.hang_up();
     EXPECT_EQ(end_of(brain), c.reason);
     EXPECT_TRUE(connection->is_lost());
-    EXPECT_EQ(connection->failure().error().text, c.reason);
+    EXPECT_EQ(connection->failure_text(), c.reason);
     EXPECT_EQ(sink->seen(), fmt::format("before,[{}]", c.reason));
 
     auto late = std::make_shared<Recorder>();
@@ -248,7 +248,7 @@ TEST(MuxConnection, ClosingItNeedsNoReason) {
   brain.say_hello();
   auto connection = brain.connect();
   connection->shut_down();
-  EXPECT_FALSE(connection->failure());
+  EXPECT_FALSE(connection->is_open());
   EXPECT_EQ(end_of(brain), "this deck closed the connection");
 }
 
@@ -370,7 +370,7 @@ TEST(MuxConnection, ABrainThatIgnoresItsCreditFillsNoMemory) {
   // It is the sink that is slow: nobody calls the brain dead for it.
   clock.advance(seconds(60));
   connection->check_liveness();
-  EXPECT_TRUE(connection->failure());
+  EXPECT_TRUE(connection->is_open());
   go_on.set_value();
   EXPECT_TRUE(brain.notices.recv());
   EXPECT_TRUE(eventually([&] { return frames == 100; }));
@@ -431,7 +431,7 @@ TEST(MuxConnection, ASilentBrainIsAskedAndThenGivenUp) {
   ASSERT_TRUE(connection->write_frames(frame));  // waits until the ping's writer is done
   clock.advance(seconds(9));
   connection->check_liveness();
-  EXPECT_TRUE(connection->failure());
+  EXPECT_TRUE(connection->is_open());
   clock.advance(seconds(2));
   connection->check_liveness();
   EXPECT_EQ(end_of(brain),
@@ -520,7 +520,7 @@ TEST(MuxConnection, AWriteThatNeverEndsIsNoticed) {
   EXPECT_TRUE(eventually([&] {
     clock.advance(seconds(1));
     connection->check_liveness();
-    return !connection->failure();
+    return !connection->is_open();
   }));
   EXPECT_FALSE(writing.get());
   // Which of the two it is called depends on whether a ping or the write came first.

@@ -8,16 +8,11 @@ namespace headless {
 namespace {
 
 /// Types what an upgrade of the brain left unconfirmed.
-void resend_input(PaneStream& pane, uint32_t stream, PaneMirror& mirror,
-                  const platform::Clock& clock) {
+void resend_input(PaneStream& pane, uint32_t stream, const platform::Clock& clock) {
   PaneStream::InputLock input = pane.lock_input();
   auto unacknowledged = pane.resend()->take_unacknowledged(pane.pane_id(), clock.now());
-  if (unacknowledged.lost) {
-    mirror.apply_output(mux_proto::InputDropped{
-        .text = "what was typed last, before the connection was lost, may not have reached the "
-                "pane: please look before you go on"});
+  if (unacknowledged.lost)
     trace_event("mux-resend", fmt::format("{}: unacknowledged input is lost", pane.pane_id()));
-  }
   size_t count = unacknowledged.inputs.size();
   if (count == 0) return;
   for (const PendingInput& pending : unacknowledged.inputs) {
@@ -62,7 +57,7 @@ base::Result<OpenedPane> open_pane(const PaneHost& host, std::shared_ptr<PaneMir
                       fmt::format("pane {} could not be opened: {}", pane_id, written.error().text),
                       written.error().number);
   }
-  resend_input(*pane, stream, *mirror, connection.clock());
+  resend_input(*pane, stream, connection.clock());
   return OpenedPane{pane_id, std::move(link), std::move(pane), std::move(mirror), epoch};
 }
 

@@ -35,8 +35,8 @@ struct OpenedPane {
 };
 
 /// What was typed while the brain was replaced, and never confirmed, is typed
-/// again before this returns; where that can't be done whole, the mirror gets a
-/// notice instead. `epoch` is the caller's own, to tell attachments apart.
+/// again before this returns; where that can't be done whole, the store has
+/// something to tell instead. `epoch` is the caller's own, to tell attachments apart.
 base::Result<OpenedPane> open_pane(const PaneHost& host, std::shared_ptr<PaneMirror> mirror,
                                    const std::string& pane_id, const PaneSize& size, uint64_t epoch,
                                    OpenSize how);

@@ -43,11 +43,18 @@ base::Result<> PaneLink::send_input(std::string_view bytes) {
   return written;
 }
 
+base::Result<> PaneLink::send_report(std::string_view bytes) {
+  PaneStream::InputLock input = stream_->lock_input();
+  append_frame(input.batch, stream_->lock_state()->stream,
+               mux_proto::Input{next_input_seq(), bytes});
+  return stream_->write_frames(input, input.batch);
+}
+
 base::Result<> PaneLink::write_with_retry(const PaneStream::InputLock& input) {
   auto written = stream_->write_frames(input, input.batch);
   if (written) return {};
   const std::string& pane = stream_->pane_id();
-  if (!connection_->failure()) {
+  if (!connection_->is_open()) {
     connection_->wait_lost(end_patience);
     if (stream_->resend()->in_upgrade_window(pane, connection_->clock().now())) return {};
   }

@@ -34,6 +34,9 @@ class PaneLink {
   /// Types bytes, however many.
   base::Result<> send_input(std::string_view bytes);
 
+  /// Tells the pane's program where the pointer or the focus is. Nobody misses it when it is lost.
+  base::Result<> send_report(std::string_view bytes);
+
   /// Claims a size for the pane.
   base::Result<> send_resize(const PaneSize& size);
   /// Sends the size that was remembered, if any. It is claimed after force_next_resize().

@@ -271,10 +271,6 @@ TEST(Upgrade, InputThatWasNotConfirmedIsTypedOnceAndWhole) {
   EXPECT_FALSE(pane.link->send_input("lost"));
 }
 
-const char* const told =
-    "dropped what was typed last, before the connection was lost, may not have reached the pane: "
-    "please look before you go on";
-
 TEST(Upgrade, InputThatCannotBeTypedWholeIsReported) {
   for (bool too_late : {false, true}) {
     Session session;
@@ -289,8 +285,7 @@ TEST(Upgrade, InputThatCannotBeTypedWholeIsReported) {
     EXPECT_EQ(session.mirror->next(), "paused true");
     if (too_late) upgrade.after.clock.advance(seconds(10));
     EXPECT_EQ(upgrade.reopen(), "");
-    EXPECT_EQ(upgrade.after.mirror->next(), "stream 2");
-    EXPECT_EQ(upgrade.after.mirror->next(), told);
+    EXPECT_EQ(upgrade.after.host.resend->take_loss("p1"), ResendStore::Loss::Typing);
   }
 }
 
@@ -309,8 +304,7 @@ TEST(Upgrade, AConnectionThatJustBreaksTypesNothingLater) {
   next.host.resend = session.host.resend;
   next.open();
   EXPECT_EQ(next.typed(), "");
-  EXPECT_EQ(next.mirror->next(), "stream 2");
-  EXPECT_EQ(next.mirror->next(), told);
+  EXPECT_EQ(next.host.resend->take_loss("p1"), ResendStore::Loss::Typing);
 }
 
 TEST(Upgrade, AWriteThatFailsFirstWaitsForTheWordOfTheUpgrade) {

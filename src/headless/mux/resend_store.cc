@@ -58,8 +58,9 @@ bool ResendStore::ResendEntry::in_time(base::Instant now) const {
 
 ResendStore::Unacknowledged ResendStore::ResendEntry::take(base::Instant now) {
   if (broken) {
-    ResendEntry before = std::exchange(*this, {});
-    return {.lost = !before.queue.empty() || before.dropped != 0};
+    if (!queue.empty() || dropped != 0) return lose();
+    *this = {.untold = untold};
+    return {};
   }
   prune(now);
   if (!upgrade_mark) return {};
@@ -67,14 +68,24 @@ ResendStore::Unacknowledged ResendStore::ResendEntry::take(base::Instant now) {
   bool misses_some = dropped != 0 || given_up != 0;
   if (queue.empty() && !misses_some) return {};
   bool whole = !misses_some && std::ranges::all_of(queue, &Record::repeatable);
-  if (!whole || !in_time(now)) {
-    *this = {};
-    return {.lost = true};
-  }
+  if (!whole || !in_time(now)) return lose();
   Unacknowledged all;
   for (const Record& record : queue) all.inputs.push_back(record.input);
   std::ranges::stable_sort(all.inputs, {}, &PendingInput::seq);
   return all;
+}
+
+/// It may stand in two pieces.
+bool ResendStore::ResendEntry::ends_paste() const {
+  std::string typed;
+  for (const Record& record : queue) typed += record.input.bytes;
+  return typed.contains("\x1b[201~");
+}
+
+ResendStore::Unacknowledged ResendStore::ResendEntry::lose() {
+  const bool cuts_paste = gave_up_paste || ends_paste();
+  *this = {.untold = std::max(untold, cuts_paste ? Loss::Paste : Loss::Typing)};
+  return {.lost = true};
 }
 
 /// A quick brain shows the pane before whoever opened it has taken the input, so the
@@ -106,6 +117,7 @@ void ResendStore::record_unrepeatable(std::string_view pane, uint64_t seq, base:
 void ResendStore::give_up(std::string_view pane, uint64_t seq) {
   std::lock_guard lock(lock_);
   ResendEntry& of = entry(pane);
+  of.gave_up_paste |= of.ends_paste();
   of.remove_if([&](uint64_t other) { return other >= seq; });
   of.given_up = std::max(of.given_up, seq);
 }
@@ -114,7 +126,10 @@ void ResendStore::acknowledge(std::string_view pane, uint64_t seq) {
   std::lock_guard lock(lock_);
   ResendEntry& of = entry(pane);
   if (of.dropped <= seq) of.dropped = 0;
-  if (of.given_up <= seq) of.given_up = 0;
+  if (of.given_up <= seq) {
+    of.given_up = 0;
+    of.gave_up_paste = false;
+  }
   of.remove_if([&](uint64_t other) { return other <= seq; });
 }
 
@@ -144,12 +159,12 @@ void ResendStore::clear_upgrade(std::string_view pane) {
   of.end_upgrade();
 }
 
-bool ResendStore::is_unconfirmed(std::string_view pane) const {
+ResendStore::Loss ResendStore::take_loss(std::string_view pane) {
   std::lock_guard lock(lock_);
   auto found = entries_.find(pane);
-  if (found == entries_.end()) return false;
-  const ResendEntry& of = found->second;
-  return !of.queue.empty() || of.dropped != 0 || of.given_up != 0;
+  if (found == entries_.end()) return Loss::None;
+  if (found->second.broken) (void)found->second.take({});
+  return std::exchange(found->second.untold, Loss::None);
 }
 
 bool ResendStore::in_upgrade_window(std::string_view pane, base::Instant now) const {

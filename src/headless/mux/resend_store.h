@@ -53,14 +53,16 @@ class ResendStore {
   void mark_broken(std::string_view pane);
   /// The pane is back.
   void clear_upgrade(std::string_view pane);
-  /// Has something been typed that the brain never confirmed?
-  bool is_unconfirmed(std::string_view pane) const;
+  enum class Loss { None, Typing, Paste };
+  /// Something typed may be lost, and nobody has told the person: whoever asks does it now. A paste
+  /// may have been cut, and its program then waits for the end.
+  Loss take_loss(std::string_view pane);
   /// Will input that can't be written now be sent when the pane is opened again?
   bool in_upgrade_window(std::string_view pane, base::Instant now) const;
 
   struct Unacknowledged {
     std::vector<PendingInput> inputs;
-    /// Something typed may be lost, and nothing is sent again: the person must be told.
+    /// Something typed may be lost, and nothing is sent again: take_loss() tells of it.
     bool lost = false;
   };
   /// What to type on a pane's new stream: nothing, unless its brain was replaced.
@@ -80,10 +82,12 @@ class ResendStore {
     // The highest numbers that are neither here nor confirmed; 0 for none.
     uint64_t dropped = 0;
     uint64_t given_up = 0;  // the person knows
+    bool gave_up_paste = false;
     std::optional<base::Instant> upgrade_mark;
     bool reopened = false;  // its input was taken to be sent again
     bool back = false;      // the new brain has shown it
     bool broken = false;
+    Loss untold = Loss::None;
 
     void add(Record record);
     /// Without being confirmed.
@@ -92,6 +96,10 @@ class ResendStore {
     void remove_if(Condition condition);
     void prune(base::Instant now);
     Unacknowledged take(base::Instant now);
+    /// The end of a paste is here.
+    bool ends_paste() const;
+    /// Begins anew.
+    Unacknowledged lose();
     void end_upgrade();
     bool in_time(base::Instant now) const;
   };

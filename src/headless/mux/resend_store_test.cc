@@ -28,7 +28,6 @@ TEST(ResendStore, OnlyAnUpgradeMakesInputGoAgain) {
 
   store.acknowledge("p1", 1);
   store.forget("p1", 3);
-  EXPECT_TRUE(store.is_unconfirmed("p1"));
   store.mark_upgrade("p1", start);
   EXPECT_TRUE(store.in_upgrade_window("p1", start + seconds(9)));
   EXPECT_FALSE(store.in_upgrade_window("p1", start + seconds(10)));
@@ -41,7 +40,6 @@ TEST(ResendStore, OnlyAnUpgradeMakesInputGoAgain) {
   store.mark_broken("p1");
   EXPECT_EQ(take(store), "24");
   store.acknowledge("p1", 4);
-  EXPECT_FALSE(store.is_unconfirmed("p1"));
   store.clear_upgrade("p1");
   EXPECT_EQ(take(store), "");
 }
@@ -135,6 +133,39 @@ TEST(ResendStore, ABrokenConnectionLeavesOnlyTheQuestion) {
   store.mark_broken("p1");
   store.give_up("p1", 3);
   EXPECT_EQ(take(store), "");
+}
+
+TEST(ResendStore, ALossIsToldOnce) {
+  using enum ResendStore::Loss;
+  ResendStore store;
+  EXPECT_EQ(store.take_loss("p1"), None);
+  store.record("p1", 1, "ls", start);
+  EXPECT_EQ(store.take_loss("p1"), None) << "it may still be confirmed";
+  store.mark_broken("p1");
+  EXPECT_EQ(store.take_loss("p1"), Typing) << "before the pane is opened again";
+  EXPECT_EQ(take(store), "");
+  EXPECT_EQ(store.take_loss("p1"), None);
+
+  // The end of a paste stands in two pieces.
+  store.record("p1", 2, "text\x1b[20", start);
+  store.record("p1", 3, "1~", start);
+  store.mark_broken("p1");
+  EXPECT_EQ(take(store), "lost");
+  EXPECT_EQ(store.take_loss("p1"), Paste);
+
+  // Its end could not even be written.
+  store.record("p1", 4, "text\x1b[201~", start);
+  store.give_up("p1", 4);
+  store.record_unrepeatable("p1", 5, start);
+  store.mark_broken("p1");
+  EXPECT_EQ(store.take_loss("p1"), Paste);
+
+  // What is sent again isn't lost.
+  store.record("p1", 4, "ls", start);
+  store.mark_upgrade("p1", start);
+  store.mark_broken("p1");
+  EXPECT_EQ(store.take_loss("p1"), None);
+  EXPECT_EQ(take(store), "ls");
 }
 
 TEST(ResendStore, NumbersGrowFromTheTimeOfDay) {

@@ -18,9 +18,9 @@
 #include "corvel/screen/key_match.h"
 #include "corvel/server_list/view/door_page.h"
 #include "corvel/server_pages/view/server_pages.h"
-#include "corvel/server_pages/view/typed_ahead.h"
 #include "corvel/server_settings/view/headless_view.h"
 #include "corvel/servers/server_choice.h"
+#include "corvel/typing/typed_ahead.h"
 #include "vantor/elements/list.h"
 #include "vantor/window/window.h"
 

@@ -84,6 +84,11 @@ ChipColors colors_of(StatusChipKind kind, const ChipLook& look) {
   const Material& material = look.material;
   ChipColors colors{material.text(), material.muted_text(), {}, material.bar_fill()};
   switch (kind) {
+    case StatusChipKind::Notice:
+      if (!look.facts.notice || !look.facts.notice_stands_out) break;
+      colors.text = material.surface();
+      colors.fill = material.amber();
+      break;
     case StatusChipKind::Scrollback:
     case StatusChipKind::Resume: colors.icon = material.amber(); break;
     case StatusChipKind::Agent: colors.icon = material.accent(); break;

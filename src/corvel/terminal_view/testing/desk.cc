@@ -77,6 +77,7 @@ std::string Worker::asked() {
     text += std::visit(
         []<class C>(const C& what) -> std::string {
           if constexpr (std::is_same_v<C, FarCommand::Input>) return what.bytes;
+          if constexpr (std::is_same_v<C, FarCommand::Report>) return what.bytes;
           if constexpr (std::is_same_v<C, FarCommand::Resize>)
             return fmt::format("<{}x{}>", what.size.cols, what.size.rows);
           if constexpr (std::is_same_v<C, FarCommand::Attach>) return "<new>";

@@ -1,0 +1,225 @@
+// Each way to a terminal, while somebody types on: what they type runs there, or nowhere.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+#include "corvel/terminal_view/testing/two_servers.h"
+#include "platform/desktop/keyboard.h"
+
+namespace corvel {
+namespace {
+
+using namespace std::chrono_literals;
+using ::testing::EndsWith;
+using ::testing::HasSubstr;
+using ::testing::Not;
+
+constexpr char lost[] = "Последний ввод мог не дойти.";
+
+struct Roads : TwoServers {
+  /// As people do, letter by letter.
+  void type(std::string_view text) {
+    for (char letter : text) {
+      if (letter == '\n') {
+        enter();
+      } else {
+        desk.press(std::string(1, letter));
+      }
+    }
+  }
+  /// The line to the shown terminal breaks, and its worker looks for another one.
+  void break_line() {
+    terminal.worker.connected->connection->mark_lost("the gateway was killed");
+    ASSERT_TRUE(terminal.worker.connected->connection->wait_lost(10s));
+    terminal.worker.events.send(
+        {WorkerEvent::Status{"Связь потеряна", std::move(terminal.worker.commands)}});
+    desk.settle();
+  }
+  /// The worker has found it, and brings the terminal back.
+  void mend_line() {
+    std::swap(again.events, terminal.worker.events);
+    again.connected->resend = terminal.worker.connected->resend;
+    again.attach();
+    desk.settle();
+    arrives(again, "p1", "$ back ", {});
+  }
+
+  Worker again;
+};
+
+// ---- To another machine ----
+
+TEST_F(Roads, ACommandForOneMachineNeverRunsOnAnother) {
+  desk.press("ctrl-shift-o", 'O');
+  type("irc\n");
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+  type("make clean\n");  // and nothing happens
+  desk.platform->fake_dispatcher->advance(1s);
+  EXPECT_THAT(desk.seen(), HasSubstr("Открытие терминала: work · irc…"));
+  open();
+  desk.click(desk.place_of("bash"));
+  EXPECT_THAT(asked(), HasSubstr("<activate p3>"));
+  arrives(terminal.worker, "p3", "bash$ ", 2);
+  type("ls\n");
+  EXPECT_THAT(asked(), EndsWith("ls\r"));
+  EXPECT_EQ(work.asked().find('m'), std::string::npos);
+}
+
+TEST_F(Roads, ASilentMachineTakesNoKeysFromAHealthyTerminal) {
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  type("ls");
+  pause();
+  open();
+  escape();
+  EXPECT_THAT(asked(), EndsWith("<activate p1>")) << "its worker may have left it";
+  arrives(terminal.worker, "p1", "$ ", 2);
+  type("pwd\n");
+  EXPECT_THAT(asked(), EndsWith("pwd\r"));
+
+  // One that can't be opened is told of, and Escape leads back.
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  type("ls");
+  work.connected->connection->mark_lost("no answer");
+  work.events.send({WorkerEvent::Status{"Связь потеряна"}});
+  EXPECT_THAT(desk.seen(), HasSubstr(std::string("Связь потеряна. ") + lost));
+  type(" -l\n");
+  pause();
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr("$"));
+  type("x");
+  EXPECT_THAT(asked(), EndsWith("x"));
+}
+
+// ---- The palette ----
+
+TEST_F(Roads, WhatIsTypedAfterEnterInThePaletteIsForThatTerminal) {
+  open();
+  type("irc\n");
+  type("rm -i old\n");
+  EXPECT_THAT(desk.seen(), HasSubstr("ircrm -i old")) << "it may not come";
+  arrives(work, "p2", "irc", 1);
+  EXPECT_THAT(work.asked(), EndsWith("rm -i old\r"));
+
+  // Whoever pauses first is searching.
+  open();
+  type("bash\n");
+  pause();
+  type("x");
+  arrives(terminal.worker, "p3", "bash$ ", 2);
+  type("yz\n");
+  EXPECT_THAT(asked(), Not(HasSubstr("yz"))) << "the terminal has come into the middle of a word";
+  pause();
+  type("ls\n");
+  EXPECT_EQ(asked(), "ls\r");
+}
+
+// ---- A step that leads nowhere ----
+
+TEST_F(Roads, AnAnswerForAPaneThatDoesNotWaitIsForNobody) {
+  desk.press("ctrl-shift-n", 'N');
+  type("y");
+  EXPECT_THAT(asked(), HasSubstr("<jump"));
+  terminal.worker.session.send({SessionEvent::FocusNextWaiting{.request = 1}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Других ожидающих панелей нет"));
+  type("es\n");
+  EXPECT_EQ(asked(), "");
+  pause();
+  type("\n");
+  EXPECT_EQ(asked(), "") << "the line may lack its end";
+  pause();
+  type("ls\n");
+  EXPECT_EQ(asked(), "ls\r");
+}
+
+TEST_F(Roads, AHeldKeyRepeatsOnlyWhereItWasPressed) {
+  desk.press("x");
+  desk.press("x", 0, true);
+  EXPECT_EQ(asked(), "xx");
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  desk.press("x", 0, true);
+  arrives(work, "p2", "irc", 1);
+  desk.press("x", 0, true);
+  EXPECT_THAT(work.asked(), Not(EndsWith("x")));
+}
+
+// ---- A line that breaks ----
+
+TEST_F(Roads, AStepLeadsAwayFromALostTerminal) {
+  break_line();
+  type("ls");
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+  type("x");
+  arrives(work, "p2", "irc", 1);
+  EXPECT_EQ(work.asked(), "x") << "what was typed for the other one is for nobody";
+
+  // Back to where the line lacks its end.
+  mend_line();
+  desk.press("ctrl-tab", platform::VK_TAB);
+  arrives(again, "p1", "$ ", 2);
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+  again.asked();
+  type("y\n");
+  EXPECT_EQ(again.asked(), "");
+}
+
+TEST_F(Roads, TheListOfPanesLeadsAwayFromALostTerminal) {
+  break_line();
+  desk.press("ctrl-shift-o", 'O');
+  type("irc\n");
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+}
+
+TEST_F(Roads, NothingFollowsWhatTheBrainNeverConfirmed) {
+  terminal.worker.connected->resend->record("p1", 1, "the end of a paste\x1b[201~", {});
+  type("x");
+  break_line();
+  type("y\n");
+  mend_line();
+  EXPECT_THAT(desk.seen(), HasSubstr("$ back")) << "a terminal that is back is shown";
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+  EXPECT_THAT(desk.seen(), HasSubstr("нажмите Ctrl+C"));
+  type("z\n");
+  EXPECT_EQ(again.asked(), "<129x27>");
+  pause();
+  type("ls\n");
+  EXPECT_EQ(again.asked(), "ls\r");
+  EXPECT_THAT(desk.seen(), Not(HasSubstr(lost)));
+}
+
+TEST_F(Roads, AllThatWasTypedWaitsWhereNothingIsMissing) {
+  type("l");
+  break_line();
+  type("s");
+  EXPECT_THAT(desk.seen(), Not(HasSubstr(lost)));
+  type("\n");
+  mend_line();
+  EXPECT_THAT(again.asked(), HasSubstr("ls\r"));
+}
+
+TEST_F(Roads, TheFocusIsNoTyping) {
+  terminal.pane.print("\x1b[?1004h");
+  desk.settle();
+  desk.system->set_active(false);
+  EXPECT_EQ(asked(), "\x1b[O");
+  terminal.worker.connected->connection->mark_lost("the gateway was killed");
+  desk.system->set_active(true);
+  break_line();
+  mend_line();
+  EXPECT_THAT(desk.seen(), Not(HasSubstr(lost)));
+  EXPECT_EQ(again.asked(), "<129x27>") << "it would be wrong by now";
+}
+
+TEST_F(Roads, ATerminalThatIsBackBehindThePaletteTakesNoKeys) {
+  open();
+  break_line();
+  type("ma");
+  mend_line();
+  type("il");
+  EXPECT_THAT(desk.seen(), HasSubstr("mail"));
+  EXPECT_EQ(again.asked(), "");
+}
+
+}  // namespace
+}  // namespace corvel

@@ -1,0 +1,210 @@
+#include "corvel/typing/typing.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+namespace corvel {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Somebody types, and a window does what it is told. Terminal "a" is in front, and "b" is where
+/// the user goes.
+class Story {
+ public:
+  Story() { typing_.arrive(named("a"), now_); }
+
+  /// A letter is a key, 100 ms after the one before, and "\n" is Enter; a word in braces is
+  /// something that happens. Gives what the terminals got: "a:ls b:make".
+  std::string play(std::string_view script) {
+    while (!script.empty()) {
+      size_t end = script[0] == '{' ? script.find('}') : 0;
+      end == 0 ? press(script[0]) : happen(script.substr(1, end - 1));
+      script.remove_prefix(end + 1);
+    }
+    std::string text;
+    for (const auto& [name, typed] : typed_) text += fmt::format("{}:{} ", name, typed);
+    return text.empty() ? text : text.substr(0, text.size() - 1);
+  }
+
+ private:
+  static PaneKey named(std::string name) { return {"local", "u", std::move(name)}; }
+
+  void press(char letter, bool is_held = false) {
+    now_ += 100ms;
+    const std::string key = letter == '\n' ? "enter" : std::string(1, letter);
+    typing_.press({.keystroke = {.key = key}, .is_held = is_held}, now_);
+    if (typing_.is_stray_repeat()) return;
+    InputItem item = TypedInput{std::string(1, letter)};
+    if (letter == '\n') item = PressedKey{.keystroke = {.key = key}};
+    if (auto typed = typing_.take(std::move(item), now_)) type(*typed);
+  }
+
+  void type(const InputItem& item) {
+    if (auto* typed = std::get_if<TypedInput>(&item)) typed_[front_] += typed->text;
+    if (std::holds_alternative<PressedKey>(item)) typed_[front_] += '\n';
+    if (auto* walk = std::get_if<PaneWalk>(&item)) go(walk->steps);
+    if (std::holds_alternative<PaneStep>(item)) go(1);
+  }
+  void go(int64_t steps) {
+    typed_[front_] += fmt::format("<{}>", steps);
+    typing_.begin("b", now_);
+  }
+
+  void arrive(const char* name) {
+    front_ = name;
+    typing_.arrive(named(name), now_);
+    typing_.end_interruption();
+    while (auto item = typing_.take_next()) type(*item);
+  }
+
+  void happen(std::string_view what) {
+    if (what == "step") {
+      if (auto item = typing_.take_step(PaneStep{}, now_)) type(*item);
+    } else if (what == "back") {
+      if (auto item = typing_.take_step(PaneStep{FarCommand::JumpTo::Previous}, now_)) type(*item);
+    } else if (what == "choose") {  // in a list
+      typing_.turn();
+      typing_.call_off();
+      typing_.begin("b", now_);
+    } else if (what == "break") {
+      typing_.begin_return(now_);
+    } else if (what == "lost") {
+      typing_.lose({});
+    } else if (what == "drawn") {
+      typing_.note_seen(now_);
+    } else if (what == "pause") {
+      typing_.note_seen(now_);
+      now_ += 1s;
+    } else if (what == "outage") {
+      now_ += 13s;
+    } else if (what == "message") {
+      typing_.interrupt(true, now_);
+    } else if (what == "no other") {
+      typing_.stay(named("a"), "Других ожидающих панелей нет", now_);
+    } else if (what == "compose") {
+      now_ += 100ms;
+      typing_.press({.keystroke = {.key = "n"}}, now_);
+    } else if (what == "gone") {
+      typing_.stay(named("a"), {}, now_);
+      typing_.begin_return(now_);
+    } else if (what == "held x") {
+      press('x', true);
+    } else {
+      arrive(what == "a" ? "a" : "b");
+    }
+  }
+
+  vantor::Instant now_{1h};
+  Typing typing_;
+  std::string front_ = "a";
+  std::map<std::string, std::string> typed_;
+};
+
+TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
+  struct Case {
+    const char* name;
+    const char* script;
+    const char* typed;
+  };
+  constexpr Case cases[] = {
+      // Each terminal gets its own.
+      {"in front", "ls\n", "a:ls\n"},
+      {"on its way", "x{step}make\n{b}y", "a:x<1> b:make\ny"},
+      {"another was chosen", "{choose}make\n{choose}ls\n{b}", "b:ls\n"},
+      {"steps follow each other", "{step}x{step}{step}y{b}{b}", "a:<1> b:x<2>y"},
+      {"steps and back are none", "{step}{break}{b}z", "a:<1> b:z"},
+      {"nobody else waits", "{step}y{no other}\nls{pause}x\n", "a:<1>x\n"},
+      {"... and nothing was typed", "ls{step}{no other}{pause}\n", "a:ls<1>\n"},
+
+      // A connection breaks.
+      {"under way to another", "{step}{gone}x{pause}y{a}", "a:<1>y"},
+      {"a step, and what was lost before it", "ls{break}{lost}{step}x{a}{b}", "a:ls<1> b:x"},
+      {"... though it leads nowhere", "ls{break}{lost}{step}{back}x{a}y{pause}z", "a:lsz"},
+      {"all waits", "rm{break} -r\n{a}", "a:rm -r\n"},
+      {"something was on its way", "rm{break} -r{lost} x\n{a}y\n", "a:rm"},
+      {"too long ago", "rm{break} -r{outage} x\n{a} y\n", "a:rm"},
+      {"too long ago, and nobody typed on", "rm{break} -r{outage}{a} y\n", "a:rm"},
+      {"a new line during the outage", "rm{break}{lost}{pause}ls\n{a}", "a:rmls\n"},
+
+      // Until the user can know.
+      {"the notice was not seen yet", "ls{lost}{outage}x\n", "a:ls"},
+      {"an earlier pause", "ls{lost}{outage}{drawn}x\n", "a:ls"},
+      {"no pause", "ls{lost}{drawn}xxxxxxxxxx\n", "a:ls"},
+      {"a pause", "ls{lost}xx{pause}y\n", "a:lsy\n"},
+      {"Enter never counts", "ls{lost}{pause}\nx\n{pause}\n{pause}y\n", "a:lsy\n"},
+      {"an input method needs several keys", "ls{lost}{pause}{compose}{compose}y", "a:lsy"},
+      {"nor does a held key", "lsx{lost}{pause}{held x}y\n", "a:lsx"},
+
+      // A loss stays with its terminal.
+      {"a choice begins anew", "ls{lost}{step}make\n{b}", "a:ls<1> b:make\n"},
+      {"back again", "ls{lost}{step}{b}x{step}y\n{a}z\n{pause}w", "a:ls<1>w b:x<1>"},
+      {"what waited was left", "rm{break} -r{choose}x{b}{choose}y{a}", "a:rm b:x"},
+
+      // Something comes in front.
+      {"the rest of a line", "ls{message}x\n{pause}y", "a:lsy"},
+      {"its Enter comes after a pause", "{step}x{gone}y{pause}\n{pause}z{a}", "a:<1>z"},
+      {"a held key repeats where it was pressed", "x{held x}{step}{held x}{b}{held x}", "a:xx<1>"},
+      {"also on its way", "{step}x{held x}{b}{held x}", "a:<1> b:xxx"},
+  };
+  for (const Case& c : cases) EXPECT_EQ(Story().play(c.script), c.typed) << c.name;
+}
+
+TEST(Typing, OnlyItsOwnAnswerEndsAChoice) {
+  const vantor::Instant now{1h};
+  Typing typing;
+  EXPECT_FALSE(typing.matches({}));
+  const uint64_t old = typing.begin({}, now);
+  const uint64_t number = typing.begin({}, now);
+  EXPECT_FALSE(typing.matches(old));
+  EXPECT_FALSE(typing.matches({}));
+  EXPECT_TRUE(typing.matches(number));
+  typing.call_off();
+  EXPECT_FALSE(typing.matches(number));
+  typing.begin_new_terminal(now);
+  EXPECT_TRUE(typing.matches({}));
+  EXPECT_FALSE(typing.matches(number));
+}
+
+TEST(Typing, WhoeverPausesInThePaletteIsSearching) {
+  for (bool pauses : {false, true}) {
+    vantor::Instant now{1h};
+    Typing typing;
+    typing.begin("b", now);
+    typing.share_with_filter(now);
+    now += pauses ? 1s : 100ms;
+    typing.press({.keystroke = {.key = "l"}}, now);
+    EXPECT_EQ(typing.is_shared_with_filter(), !pauses);
+  }
+}
+
+TEST(Typing, TheNoticeSaysWhatToDo) {
+  Typing typing;
+  typing.arrive({}, {});
+  EXPECT_EQ(typing.notice(), std::nullopt);
+  typing.lose("Снимок не вставлен");
+  EXPECT_EQ(typing.notice(), "Снимок не вставлен. Последний ввод мог не дойти.");
+  typing.lose({}, true);
+  EXPECT_EQ(typing.notice("Связь потеряна."),
+            "Связь потеряна. Последний ввод мог не дойти. Если оболочка молчит, нажмите Ctrl+C.");
+}
+
+TEST(TypedAhead, EndsWithTheFirstPause) {
+  vantor::Instant now{1h};
+  TypedAhead ahead;
+  EXPECT_FALSE(ahead.takes_key(now));
+  ahead.begin(now);
+  for (int i = 0; i < 5; ++i) EXPECT_TRUE(ahead.takes_key(now += 500ms));
+  EXPECT_FALSE(ahead.takes_key(now += 600ms));
+  EXPECT_FALSE(ahead.takes_key(now += 1ms));
+
+  // Enter ends a line at any time, and begins something only after another pause.
+  ahead.begin(now);
+  EXPECT_TRUE(ahead.takes_key(now += 600ms, true));
+  EXPECT_FALSE(ahead.takes_key(now += 600ms, true));
+}
+
+}  // namespace
+}  // namespace corvel
