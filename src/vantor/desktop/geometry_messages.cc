@@ -209,7 +209,7 @@ bool WindowInner::is_busy_with_user() const {
 Answer WindowInner::activated(const WindowMessage& message) {
   glass.request_refresh(false);
   bool active = LOWORD(message.wparam) != WA_INACTIVE;
-  if (!active) pressed_key_.reset();
+  if (!active) has_pressed_key_ = false;
   if (caption && !active && is_busy_with_user()) {
     caption->deactivation_held = true;
     return std::nullopt;

@@ -67,8 +67,8 @@ Answer WindowInner::key_down(const WindowMessage& message) {
     std::optional<ModifierChange> change = modifier_change(key, modifiers);
     return change && send_input(*change) ? handled : propagated;
   }
-  if (!is_repeat(message)) pressed_key_ = scan_code_of(message);
-  if (pressed_key_ != scan_code_of(message)) return handled;
+  if (!is_repeat(message)) has_pressed_key_ = true;
+  if (!has_pressed_key_) return handled;
   if (key == VK_PACKET) {
     translate(hwnd, message);
     return propagated;

@@ -392,6 +392,20 @@ TEST_F(WindowsWindowTest, AKeyThatIsHeldRepeatsOnlyWhereItWasPressed) {
   run("xdotool", {"keyup", "38"});
 }
 
+TEST_F(WindowsWindowTest, AKeyWhoseReleaseWasMissedStillTypes) {
+  open();
+  ASSERT_TRUE(wait_for_keyboard());
+  // Input methods send keys on, and a press may come after its release.
+  auto send = [&](const char* key) {
+    events.clear();
+    run("xdotool", {"getwindowfocus", "keydown", "--window", "%1", key});
+    return wait([&] { return !events_of<KeyPress>().empty(); }, 1s);
+  };
+  EXPECT_TRUE(send("38"));
+  EXPECT_TRUE(send("39"));
+  EXPECT_TRUE(send("38"));
+}
+
 TEST_F(WindowsWindowTest, TellsModifiersWhenTheyChange) {
   open();
   ASSERT_TRUE(wait_for_keyboard());

@@ -205,9 +205,9 @@ class WindowInner : public std::enable_shared_from_this<WindowInner> {
   uint64_t input_handler_changes_ = 0;
   std::optional<Modifiers> told_modifiers_;
   std::optional<bool> told_caps_lock_;
-  /// Where the key is that was pressed last: the only one that repeats. One that was pressed while
-  /// another window had the keyboard is for nobody until it is let go.
-  std::optional<platform::UINT> pressed_key_;
+  /// Since the window has the keyboard. Until then what repeats was pressed in another one, and is
+  /// for nobody; later it can't be, because only the key that was pressed last repeats.
+  bool has_pressed_key_ = false;
   char16_t high_surrogate_ = 0;
   /// The Alt key was part of a command: its release opens no menu.
   bool suppress_key_menu_ = false;
