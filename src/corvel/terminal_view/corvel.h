@@ -28,7 +28,6 @@
 //   corvel_jump.cc         finding a pane by typing
 //   corvel_palette.cc      the session palette
 //   corvel_servers.cc      several connections
-//   corvel_machines.cc     going to a machine behind a server, and back
 //   corvel_questions.cc    asking the user
 //   corvel_pause.cc        pausing tabs
 //   corvel_status.cc       the status bar
@@ -132,10 +131,6 @@ class Corvel {
   bool can_use_terminal() const;
   /// Whether a picture or files can be put there: nothing is open over it.
   bool is_uncovered() const { return can_use_terminal() && !shelf_.is_shown(); }
-  /// For the settings of headless servers, which the palette shows.
-  HeadlessView::Start headless_settings(Context& cx) const;
-  std::vector<ListedServer> listed_servers() const;
-  void leave_headless(Window& window, Context& cx);
   const Typing& typing() const { return typing_; }
 
   /// Asks the session. False when nobody is there to carry it out, which the user is told. The
@@ -169,8 +164,13 @@ class Corvel {
   void open_palette(Window& window, Context& cx);
   /// With the page that was shown last.
   void open_settings(Window& window, Context& cx);
-  void act_in_palette(PaletteAction action, Window& window, Context& cx);
-  void carry_out(PaletteEffect effect, Window& window, Context& cx);
+  // What the palette asks of terminals.
+  void apply(PaletteEffect::Send& effect, Window& window, Context& cx);
+  void apply(PaletteEffect::OpenPane& effect, Window& window, Context& cx);
+  void apply(PaletteEffect::Command& command, Window& window, Context& cx);
+  /// Somebody has changed which servers belong together.
+  void follow_pool(Window& window, Context& cx);
+  PaletteLayer& palette() { return palette_; }
   MachinesBehind& machines() { return machines_; }
   /// What an input method is still composing.
   const std::string& composed_text() const { return composition_.text(); }
@@ -375,15 +375,6 @@ class Corvel {
   void leave_palette(Window& window, Context& cx);
   void tell_palette_of_loss(const PaneSlot& slot, const std::string& why, Context& cx);
 
-  void apply(PaletteEffect::Send& effect, Window& window, Context& cx);
-  void apply(PaletteEffect::OpenPane& effect, Window& window, Context& cx);
-  void apply(PaletteEffect::SetFavorite& effect, Window& window, Context& cx);
-  void apply(PaletteEffect::Command& command, Window& window, Context& cx);
-  void apply(AppearanceChoice& choice, Window& window, Context& cx);
-  void apply(PaletteEffect::FleetRefresh& refresh, Window& window, Context& cx);
-  void apply(PaletteEffect::FleetSelect& machine, Window& window, Context& cx);
-  void apply(PaletteEffect::FleetTogglePool& machine, Window& window, Context& cx);
-  void apply(Speech& choice, Window& window, Context& cx);
   void detach(PaneSlot& server, Window& window, Context& cx);
 
   // ---- Several connections ----
@@ -443,7 +434,6 @@ class Corvel {
 
   const vantor::WindowId window_;
   const std::optional<std::string> config_dir_;
-  const HeadlessJobs headless_;
   const vantor::FocusHandle focus_;
   vantor::Subscription activation_;
 

@@ -68,7 +68,7 @@ void Corvel::open_connection(PaneSlot& slot, Window& window, Context& cx) {
 void Corvel::on_worker_event(PaneSlot& slot, WorkerEvent event, Window& window, Context& cx) {
   std::visit([&](auto& what) { apply(slot, std::move(what), window, cx); }, event.what);
   follow_choice(cx);
-  palette_.follow_servers(*this, window, cx);
+  palette_.follow_servers(window, cx);
 }
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context& cx) {
@@ -210,7 +210,7 @@ void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Contex
   }
   if (auto* snapshot = std::get_if<SessionEvent::SessionSnapshot>(&event.what)) {
     apply(slot, *snapshot, cx);
-    palette_.follow_servers(*this, window, cx);
+    palette_.follow_servers(window, cx);
     if (machines_.is_visit() && message_.is_waiting())
       typing_.has_lost() ? open_palette_by_itself(window, cx) : open_palette(window, cx);
     return;

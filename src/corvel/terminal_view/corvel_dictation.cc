@@ -1,4 +1,4 @@
-// Dictation in the terminal that is shown, and its page in the palette.
+// Dictation in the terminal that is shown.
 #include <utility>
 
 #include "corvel/dictation/voice_settings.h"
@@ -73,10 +73,6 @@ void Corvel::render_dictation(vantor::Div& root, Window& window) {
   } else {
     dictation_view_ = {};
   }
-}
-
-void Corvel::apply(Speech& choice, Window&, Context& cx) {
-  palette_.voice().apply(choice, cx);
 }
 
 }  // namespace corvel

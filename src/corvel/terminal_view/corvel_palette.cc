@@ -1,9 +1,7 @@
-// The session palette: opening and leaving it, what it is told, and what it asks for.
+// The session palette: opening and leaving it, what it is told, and what it asks of terminals.
 #include <utility>
 
-#include "corvel/appearance/appearance_menu.h"
 #include "corvel/backend/session_text.h"
-#include "corvel/settings/caret_settings.h"
 #include "corvel/terminal_view/corvel.h"
 
 namespace corvel {
@@ -24,8 +22,7 @@ void Corvel::open_settings(Window& window, Context& cx) {
 
 void Corvel::open_palette(Window& window, Context& cx) {
   if (!palette_.is_open()) return open_palette_with(Page::Sessions, window, cx);
-  palette_.open_sessions(*this, window, cx);
-  cx.notify();
+  palette_.open_sessions(window, cx);
 }
 
 void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
@@ -39,7 +36,7 @@ void Corvel::put_palette(Page page, Window& window, Context& cx) {
   discard_selection();
   items_.forget(shown_);
   close_layers();
-  palette_.open(page, cx.app()).has_headless = config_dir_.has_value();
+  palette_.open(page, cx.app());
   window.focus(focus_);
   PaneSlot* connected = connections_.find_connected();
   if (!connections_.current().connected() && connected) connections_.make_current(*connected);
@@ -49,7 +46,7 @@ void Corvel::put_palette(Page page, Window& window, Context& cx) {
   palette_news_.tell_pauses();
   settings_.reload();
   palette_news_.tell_settings();
-  palette_.follow_page(*this, window, cx);
+  palette_.follow_page(window, cx);
   cx.notify();
 }
 
@@ -86,20 +83,7 @@ void Corvel::apply(SessionEvent::TreeFormDone& done, Window&, Context& cx) {
   cx.notify();
 }
 
-// ---- What it asks for ----
-
-void Corvel::act_in_palette(PaletteAction action, Window& window, Context& cx) {
-  if (!palette_.is_open() || !composition_.is_empty()) return;
-  std::optional<PaletteEffect> effect = palette_.palette()->act(std::move(action));
-  if (effect) carry_out(*std::move(effect), window, cx);
-  palette_.follow_page(*this, window, cx);
-  cx.notify();
-}
-
-void Corvel::carry_out(PaletteEffect effect, Window& window, Context& cx) {
-  std::visit([&](auto& what) { apply(what, window, cx); }, effect.what);
-  cx.notify();
-}
+// ---- What it asks of terminals ----
 
 void Corvel::apply(PaletteEffect::Send& effect, Window& window, Context& cx) {
   PaneSlot* server = connections_.find(effect.server);
@@ -137,19 +121,6 @@ void Corvel::apply(PaletteEffect::OpenPane& effect, Window&, Context& cx) {
   if (typing_.is_pending()) typing_.share_with_filter(cx.app().now());
 }
 
-void Corvel::apply(PaletteEffect::SetFavorite& effect, Window&, Context&) {
-  Palette& palette = *palette_.palette();
-  if (!config_dir_)
-    return palette.show_settings_error("Не удалось сохранить настройки сессий: Нет профиля Corvel");
-  auto settings = update_session_favorites(*config_dir_, effect.pane,
-                                           effect.is_favorite ? Favorite::Add : Favorite::Remove);
-  if (settings) {
-    palette.load_session_settings(settings);
-  } else {
-    palette.show_settings_error("Не удалось сохранить настройки сессий: " + settings.error().text);
-  }
-}
-
 void Corvel::apply(PaletteEffect::Command& command, Window& window, Context& cx) {
   switch (command) {
     case PaletteEffect::Command::Resume: return leave_palette(window, cx);
@@ -158,27 +129,6 @@ void Corvel::apply(PaletteEffect::Command& command, Window& window, Context& cx)
     case PaletteEffect::Command::Window: return shelf_.show();
     case PaletteEffect::Command::Connect: return connect_again(window, cx);
   }
-}
-
-static void choose(Tone tone, vantor::App& app) {
-  appearance_set_tone(tone, app);
-}
-static void choose(ZoomStep step, vantor::App& app) {
-  appearance_set_font_size(step, app);
-}
-static void choose(Face face, vantor::App& app) {
-  appearance_set_face(face, app);
-}
-static void choose(Ligatures ligatures, vantor::App& app) {
-  appearance_set_ligatures(ligatures.on, app);
-}
-static void choose(Motion motion, vantor::App& app) {
-  app.update_global<CaretSettings>(
-      [motion](CaretSettings& settings, vantor::App&) { settings.choose_caret_motion(motion); });
-}
-
-void Corvel::apply(AppearanceChoice& choice, Window&, Context& cx) {
-  std::visit([&](auto what) { choose(what, cx.app()); }, choice);
 }
 
 }  // namespace corvel

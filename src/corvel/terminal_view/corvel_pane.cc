@@ -22,7 +22,6 @@ static SourceKind source_of(const Corvel::Start& start) {
 Corvel::Corvel(Context& cx, Window& window, Start start)
     : window_(window.id),
       config_dir_(std::move(start.config_dir)),
-      headless_(std::move(start.headless)),
       focus_(cx.app().new_focus_handle()),
       activation_(window.observe_activation(cx.observer(
           [](Corvel& self, Window& window, Context& cx) { self.activation_changed(window, cx); }))),
@@ -32,6 +31,7 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
       settings_(config_dir_),
       pauses_(config_dir_),
       status_bar_(make_status_bar(cx)),
+      palette_(config_dir_, std::move(start.headless), connections_),
       machines_(connections_, shown_, palette_, std::move(start.steps),
                 start.visit ? &*start.visit : nullptr),
       items_(std::move(start.open_file)),

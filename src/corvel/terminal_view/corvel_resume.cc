@@ -1,4 +1,5 @@
-// Coming back to a terminal: at the start, and when its connection broke.
+// Coming back to a terminal: at the start, when its connection broke, and from a machine behind its
+// server.
 #include <chrono>
 #include <utility>
 
@@ -88,6 +89,14 @@ void Corvel::remember_painted_terminal(Context& cx) {
   if (!came_back) return;
   slot.worker->keep_reconnecting();
   resume_deadline_ = {};
+  cx.notify();
+}
+
+void Corvel::come_back(std::string notice, Window& window, Context& cx) {
+  window.focus(focus_);
+  title_ = {};  // the window has had others meanwhile
+  if (Palette* palette = palette_.palette()) palette->act({PaletteAction::Focus{Button::Filter}});
+  machines_.come_back(std::move(notice), cx);
   cx.notify();
 }
 

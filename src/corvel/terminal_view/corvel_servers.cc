@@ -35,6 +35,17 @@ void Corvel::connect_pool_once(Window& window, Context& cx) {
   connect_all(window, cx);
 }
 
+void Corvel::follow_pool(Window& window, Context& cx) {
+  connections_.sync_pool();
+  connect_all(window, cx);
+  if (shown_ && !memory_.is_awaiting()) remember_painted_terminal(cx);
+  keep_neighbours_warm();
+  machines_.tell_palette();
+  palette_news_.tell_servers();
+  note_pauses(cx);
+  cx.notify();
+}
+
 // ---- Their sessions ----
 
 void Corvel::note_sessions(PaneSlot& slot, std::vector<ProjectedRow> panes,

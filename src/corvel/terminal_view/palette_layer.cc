@@ -1,12 +1,17 @@
 #include "corvel/terminal_view/palette_layer.h"
 
+#include <string>
 #include <utility>
+#include <variant>
 
 #include "corvel/appearance/appearance_menu.h"
 #include "corvel/chrome/shelf.h"
 #include "corvel/palette/view/frame.h"
 #include "corvel/palette/view/palette_keys.h"
 #include "corvel/screen/key_match.h"
+#include "corvel/servers/pool_file.h"
+#include "corvel/settings/caret_settings.h"
+#include "corvel/settings/session_settings_file.h"
 #include "corvel/terminal_view/corvel.h"
 
 namespace corvel {
@@ -15,13 +20,17 @@ static SheetInsets insets_in(const vantor::Window& window) {
   return shelf_button_metrics(window.scale_factor(), true);
 }
 
-Palette& PaletteLayer::open(Page page, const vantor::App& app) {
+PaletteLayer::PaletteLayer(const std::optional<std::string>& config_dir, HeadlessJobs headless,
+                           const Connections& connections)
+    : config_dir_(config_dir), headless_(config_dir, std::move(headless), connections) {}
+
+void PaletteLayer::open(Page page, const vantor::App& app) {
   palette_ = std::make_shared<Palette>(memory_);
   palette_->tone = appearance_tone(app);
   palette_->open_at(page);
+  palette_->has_headless = config_dir_.has_value();
   voice_ = std::make_shared<VoicePage>();
   view_ = {};
-  return *palette_;
 }
 
 void PaletteLayer::close() {
@@ -31,10 +40,8 @@ void PaletteLayer::close() {
   }
   palette_.reset();
   voice_.reset();
-  close_headless();
+  headless_.close();
 }
-
-// ---- The settings of headless servers ----
 
 /// In the place that the palette leaves for a page.
 static SheetContext page_sheet(const vantor::Window& window) {
@@ -46,55 +53,110 @@ static SheetContext page_sheet(const vantor::Window& window) {
           .is_narrow = metrics.is_narrow};
 }
 
-void PaletteLayer::follow_page(Corvel& corvel, Window& window, Context& cx) {
+void PaletteLayer::follow_page(Window& window, Context& cx) {
   const bool is_wanted = palette_ && palette_->page() == Page::Headless;
-  if (is_wanted == headless_.has_value()) return;
-  if (!is_wanted) {
-    close_headless();
-    return;
-  }
-  HeadlessView::Start start = corvel.headless_settings(cx);
-  start.sheet = page_sheet;
-  start.is_docked = true;
-  start.leave = [view = cx.weak()](Window& window, vantor::App& app) {
-    (void)view.update(app, [&](Corvel& self, Context& cx) { self.leave_headless(window, cx); });
-  };
-  headless_ = cx.app().create_entity<HeadlessView>(window, std::move(start));
+  if (is_wanted == headless_.view().has_value()) return;
+  is_wanted ? headless_.open(page_sheet, window, cx) : headless_.close();
 }
 
-void PaletteLayer::open_sessions(Corvel& corvel, Window& window, Context& cx) {
+void PaletteLayer::open_sessions(Window& window, Context& cx) {
   if (!palette_) return;
   palette_->act({PaletteAction::ShowPage{Page::Sessions}});
-  follow_page(corvel, window, cx);
+  follow_page(window, cx);
+  cx.notify();
 }
 
-void PaletteLayer::follow_servers(const Corvel& corvel, Window& window, Context& cx) {
-  if (!headless_) return;
-  headless_->update(cx, [&](HeadlessView& settings, HeadlessView::Context& cx) {
-    settings.set_listed(corvel.listed_servers(), window, cx);
-  });
+// ---- What is asked for there ----
+
+static void choose(Tone tone, vantor::App& app) {
+  appearance_set_tone(tone, app);
+}
+static void choose(ZoomStep step, vantor::App& app) {
+  appearance_set_font_size(step, app);
+}
+static void choose(Face face, vantor::App& app) {
+  appearance_set_face(face, app);
+}
+static void choose(Ligatures ligatures, vantor::App& app) {
+  appearance_set_ligatures(ligatures.on, app);
+}
+static void choose(Motion motion, vantor::App& app) {
+  app.update_global<CaretSettings>(
+      [motion](CaretSettings& settings, vantor::App&) { settings.choose_caret_motion(motion); });
 }
 
-void PaletteLayer::close_headless() {
-  has_lost_focus_ |= headless_.has_value();
-  headless_.reset();
+struct PaletteLayer::Errand {
+  PaletteLayer& layer;
+  Corvel& corvel;
+  Window& window;
+  Context& cx;
+
+  void operator()(const AppearanceChoice& choice) const {
+    std::visit([&](auto what) { choose(what, cx.app()); }, choice);
+  }
+  void operator()(Speech choice) const { layer.voice_->apply(choice, cx); }
+
+  void operator()(const PaletteEffect::SetFavorite& favorite) const {
+    const std::string not_saved = "Не удалось сохранить настройки сессий: ";
+    Palette& palette = *layer.palette_;
+    if (!layer.config_dir_) return palette.show_settings_error(not_saved + "Нет профиля Corvel");
+    auto settings = update_session_favorites(
+        *layer.config_dir_, favorite.pane, favorite.is_favorite ? Favorite::Add : Favorite::Remove);
+    settings ? (void)palette.load_session_settings(settings)
+             : palette.show_settings_error(not_saved + settings.error().text);
+  }
+
+  void operator()(const PaletteEffect::FleetRefresh&) const {
+    corvel.machines().fetch(Fleet::FetchFor::User, cx);
+  }
+  void operator()(const PaletteEffect::FleetSelect& machine) const {
+    layer.palette_->act({PaletteAction::Focus{Button::Fleet}});
+    corvel.machines().open(machine.route, cx);
+  }
+  void operator()(const PaletteEffect::FleetTogglePool& machine) const {
+    MachinesBehind& machines = corvel.machines();
+    std::optional<PoolEntry> entry = machines.pool_entry(machine.route, machine.label);
+    if (!entry || !layer.config_dir_) return;
+    auto is_kept = toggle_pool_entry(*layer.config_dir_, *entry);
+    is_kept ? corvel.follow_pool(window, cx) : machines.say(std::move(is_kept.error().text), cx);
+  }
+
+  // What opens, changes or leaves a terminal.
+  void operator()(PaletteEffect::Send& effect) const { corvel.apply(effect, window, cx); }
+  void operator()(PaletteEffect::OpenPane& effect) const { corvel.apply(effect, window, cx); }
+  void operator()(PaletteEffect::Command command) const { corvel.apply(command, window, cx); }
+};
+
+void PaletteLayer::act(PaletteAction action, Corvel& corvel, Window& window, Context& cx) {
+  if (palette_ && corvel.composed_text().empty())
+    carry_out(palette_->act(std::move(action)), corvel, window, cx);
 }
+
+void PaletteLayer::carry_out(std::optional<PaletteEffect> effect, Corvel& corvel, Window& window,
+                             Context& cx) {
+  if (effect) std::visit(Errand{*this, corvel, window, cx}, effect->what);
+  follow_page(window, cx);
+  cx.notify();
+}
+
+// ---- In the window ----
 
 vantor::AnyElement PaletteLayer::render(Corvel& corvel, Window& window, Context& cx) {
   auto act = [view = cx.weak()](PaletteAction action, Window& window, vantor::App& app) {
     (void)view.update(app, [&](Corvel& self, Context& cx) {
-      self.act_in_palette(std::move(action), window, cx);
+      self.palette().act(std::move(action), self, window, cx);
     });
   };
   palette_->tone = appearance_tone(cx);
   if (palette_->page() != Page::Dictation) voice_->leave();
   std::function<vantor::AnyElement()> headless;
-  if (headless_) headless = [view = *headless_] { return vantor::AnyElement(view); };
+  const std::optional<vantor::Entity<HeadlessView>>& settings = headless_.view();
+  if (settings) headless = [view = *settings] { return vantor::AnyElement(view); };
   return palette_view({.palette = palette_,
                        .memory = view_,
                        .voice = voice_,
                        .headless = std::move(headless),
-                       .headless_fills = headless_ && headless_->read(cx)->shows_invitation(),
+                       .headless_fills = settings && settings->read(cx)->shows_invitation(),
                        .composition = corvel.composed_text(),
                        .insets = insets_in(window),
                        .on_action = std::move(act)},
@@ -105,8 +167,13 @@ Layer::KeyUse PaletteLayer::press(const vantor::KeyPress& press, Corvel& corvel,
                                   Context& cx) {
   if (!corvel.composed_text().empty()) return KeyUse::Typing;  // the input method has the keys
   cx.notify();
-  if (headless_) return press_for_headless(press, corvel, window, cx);
-  if (std::optional<std::string> pasted = corvel.take_paste(press, cx)) {
+  std::optional<std::string> pasted = corvel.take_paste(press, cx);
+  if (headless_.view()) {  // it has had the key before
+    if (!pasted) return KeyUse::Typing;
+    headless_.paste(window, cx);
+    return KeyUse::Done;
+  }
+  if (pasted) {
     if (!takes_voice_key()) {
       palette_->type(*pasted);
     } else if (!pasted->empty()) {
@@ -120,18 +187,8 @@ Layer::KeyUse PaletteLayer::press(const vantor::KeyPress& press, Corvel& corvel,
   if (takes_voice_key() && voice_->press(press.keystroke)) return KeyUse::Done;
   PaletteKeyUse use = press_palette_key(*palette_, view_, press,
                                         palette_surroundings(window, cx.app(), insets_in(window)));
-  if (use.effect) corvel.carry_out(*std::move(use.effect), window, cx);
-  follow_page(corvel, window, cx);
+  carry_out(std::move(use.effect), corvel, window, cx);
   return use.is_taken ? KeyUse::Done : KeyUse::Typing;
-}
-
-/// What they have left of it.
-Layer::KeyUse PaletteLayer::press_for_headless(const vantor::KeyPress& press, Corvel& corvel,
-                                               Window& window, Context& cx) {
-  if (!corvel.take_paste(press, cx)) return KeyUse::Typing;
-  headless_->update(
-      cx, [&](HeadlessView& settings, HeadlessView::Context& cx) { settings.paste(window, cx); });
-  return KeyUse::Done;
 }
 
 void PaletteLayer::insert_text(std::string text, Corvel&, Window&, Context& cx) {

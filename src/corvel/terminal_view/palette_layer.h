@@ -1,37 +1,42 @@
 // The session palette in front of the terminal. The next one begins as the last one was left.
+//
+// What is asked for there is carried out here as far as no terminal needs it: favourites, how the
+// client looks, dictation, the list of machines and the settings of headless servers.
 #pragma once
 #include <memory>
 #include <optional>
 #include <string>
-#include <utility>
 
 #include "corvel/palette/view/palette_view.h"
-#include "corvel/server_settings/view/headless_view.h"
+#include "corvel/terminal_view/connections.h"
+#include "corvel/terminal_view/headless_page.h"
 #include "corvel/terminal_view/layer.h"
 
 namespace corvel {
 
 class PaletteLayer final : public Layer {
  public:
-  Palette& open(Page page, const vantor::App& app);
+  /// Without a folder nothing is kept. `headless` are how headless servers are asked.
+  PaletteLayer(const std::optional<std::string>& config_dir, HeadlessJobs headless,
+               const Connections& connections);
+
+  void open(Page page, const vantor::App& app);
   /// As it was closed.
   Page last_page() const { return last_page_; }
   /// Null while it is closed.
   Palette* palette() const { return palette_.get(); }
   /// Whether the terminal that has opened is what was chosen here.
   bool awaits(const PaneKey& pane) const { return palette_ && palette_->awaits(pane); }
-  /// Its page for dictation; only while it is open.
-  VoicePage& voice() const { return *voice_; }
 
-  // ---- The settings of headless servers: a view of their own, on a page of the palette ----
-
-  /// After somebody has chosen a page: they come with theirs, and go with it.
-  void follow_page(Corvel& corvel, Window& window, Context& cx);
-  void open_sessions(Corvel& corvel, Window& window, Context& cx);
-  /// A connection has changed, and their page may tell of it.
-  void follow_servers(const Corvel& corvel, Window& window, Context& cx);
-  /// They have gone with the palette, and had the focus.
-  bool take_lost_focus() { return std::exchange(has_lost_focus_, false); }
+  /// After somebody has chosen a page: the settings of headless servers come with theirs, and go
+  /// with it.
+  void follow_page(Window& window, Context& cx);
+  /// From another page.
+  void open_sessions(Window& window, Context& cx);
+  /// A connection has changed, and the settings of headless servers may tell of it.
+  void follow_servers(Window& window, Context& cx) { headless_.follow_servers(window, cx); }
+  /// Those have gone with the palette, and had the focus.
+  bool take_lost_focus() { return headless_.take_lost_focus(); }
 
   bool is_open() const override { return palette_ != nullptr; }
   void close() override;
@@ -39,22 +44,24 @@ class PaletteLayer final : public Layer {
   bool minds_frame() const override { return true; }
   vantor::AnyElement render(Corvel& corvel, Window& window, Context& cx) override;
   KeyUse press(const vantor::KeyPress& key, Corvel& corvel, Window& window, Context& cx) override;
-  bool takes_text(const Corvel&) const override { return !headless_; }
+  bool takes_text(const Corvel&) const override { return !headless_.view(); }
   void insert_text(std::string text, Corvel& corvel, Window& window, Context& cx) override;
   std::optional<vantor::Bounds> caret() const override { return view_.field().caret(); }
 
  private:
+  /// An operation for each kind of effect.
+  struct Errand;
+
+  void act(PaletteAction action, Corvel& corvel, Window& window, Context& cx);
+  /// Also where nothing but the palette has changed.
+  void carry_out(std::optional<PaletteEffect> effect, Corvel& corvel, Window& window, Context& cx);
   /// The keys go into the field for the speech service's key.
   bool takes_voice_key() const { return palette_->has_focus(Speech::Key); }
 
-  void close_headless();
-  KeyUse press_for_headless(const vantor::KeyPress& press, Corvel& corvel, Window& window,
-                            Context& cx);
-
+  const std::optional<std::string> config_dir_;
   std::shared_ptr<Palette> palette_;
   std::shared_ptr<VoicePage> voice_;
-  std::optional<vantor::Entity<HeadlessView>> headless_;
-  bool has_lost_focus_ = false;
+  HeadlessPage headless_;
   PaletteMemory memory_;
   Page last_page_ = Page::Sessions;
   PaletteViewMemory view_;

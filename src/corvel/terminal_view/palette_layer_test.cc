@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <filesystem>
 
 #include "corvel/settings/session_settings_file.h"
 #include "corvel/terminal_view/testing/two_servers.h"
@@ -33,6 +34,7 @@ TEST_F(PaletteStory, EscapeLeadsBackToTheTerminalAsItWas) {
 }
 
 TEST_F(PaletteStory, TheSettingsOfHeadlessServersTakeTheirTitleAway) {
+  desk.servers = {{headless::LocalMux{}, nullptr}};
   open();
   desk.click(desk.place_of("Headless"));
   desk.settle();
@@ -213,6 +215,24 @@ TEST_F(PaletteStory, FavouritesOfOtherClientsAreSeenAtOnce) {
   EXPECT_GT(before.find("Игры"), before.find("Проект"));
 }
 
+TEST_F(PaletteStory, AStarIsKeptOrTheUserReadsWhyNot) {
+  auto kept = [&] { return read_session_settings(desk.folder.path())->favorites.size(); };
+  const std::string lock = desk.folder / "session-settings.lock";
+  open();
+  desk.click(desk.place_of("Развернуть всё"));
+  std::filesystem::create_directory(lock);
+  desk.click(desk.place_of("☆"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Не удалось сохранить настройки сессий"));
+  std::filesystem::remove(lock);
+
+  desk.click(desk.place_of("☆"));
+  EXPECT_THAT(desk.seen(), HasSubstr("★"));
+  EXPECT_EQ(kept(), 1u);
+  desk.click(desk.place_of("★"));
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("★")));
+  EXPECT_EQ(kept(), 0u);
+}
+
 TEST(PaletteAtTheStart, OpensBeforeTheRestoredTerminalWasSeen) {
   Worker worker;
   Desk desk(RememberedTerminal{worker.binding(), worker.start()});
@@ -291,6 +311,18 @@ TEST_F(TwoServers, StandInOneListAndAPaneOfTheOtherOneOpens) {
   EXPECT_EQ(asked(), "<park>");
   desk.press("l");
   EXPECT_THAT(work.asked(), ::testing::EndsWith("l"));
+}
+
+TEST_F(TwoServers, TheSettingsOfHeadlessServersTellHowEachIsReached) {
+  open();
+  desk.click(desk.place_of("Headless"));
+  EXPECT_THAT(desk.seen(), HasSubstr("• work — "));
+  work.connected->connection->shut_down();
+  work.events.send({WorkerEvent::Failed{"The gateway is gone"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("The gateway is gone"));
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr("Проект")) << "from there to the sessions";
+  EXPECT_EQ(desk.system->title, "Настройки · Локально — ondrel Corvel");
 }
 
 TEST_F(TwoServers, ControlTabGoesOverBoth) {

@@ -1,0 +1,50 @@
+// The settings of headless servers, which the palette shows on a page of their own. They come with
+// the page and go with it; the terminal behind them stays connected. Main thread only.
+#pragma once
+#include <functional>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "corvel/server_settings/view/headless_view.h"
+#include "corvel/terminal_view/connections.h"
+#include "vantor/app/entity_context.h"
+#include "vantor/window/window.h"
+
+namespace corvel {
+
+class Corvel;
+
+class HeadlessPage {
+ public:
+  using Window = vantor::Window;
+  using Context = vantor::EntityContext<Corvel>;
+
+  /// `jobs` are how the servers are asked.
+  HeadlessPage(std::optional<std::string> config_dir, HeadlessJobs jobs,
+               const Connections& connections);
+
+  /// In the place that `sheet` leaves for them.
+  void open(std::function<SheetContext(const Window&)> sheet, Window& window, Context& cx);
+  void close();
+  /// They have gone since somebody asked last, and had the focus and the window's title.
+  bool take_lost_focus() { return std::exchange(has_lost_focus_, false); }
+
+  /// None while the page is closed.
+  const std::optional<vantor::Entity<HeadlessView>>& view() const { return view_; }
+  /// A connection has changed, and the page may tell of it.
+  void follow_servers(Window& window, Context& cx);
+  void paste(Window& window, Context& cx);
+
+ private:
+  std::vector<ListedServer> listed_servers() const;
+
+  const std::optional<std::string> config_dir_;
+  const HeadlessJobs jobs_;
+  const Connections& connections_;
+  std::optional<vantor::Entity<HeadlessView>> view_;
+  bool has_lost_focus_ = false;
+};
+
+}  // namespace corvel
