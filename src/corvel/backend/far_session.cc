@@ -31,7 +31,10 @@ FarSession::Carried FarSession::carry() const {
   if (!view_) return carried;
   if (attached_ && !list_shown_) carried.row = attached_->row;
   carried.attention = view_->attention();
-  carried.resend = view_->brain()->resend;
+  const ConnectedBrain& brain = *view_->brain();
+  carried.resend = brain.resend;
+  if (!is_connected() && !brain.connection->is_upgrading())
+    carried.resend->mark_closed_broken(brain.connection->clock().now());
   return carried;
 }
 

@@ -152,6 +152,17 @@ void ResendStore::mark_broken(std::string_view pane) {
   of.broken = !of.upgrade_mark;
 }
 
+void ResendStore::mark_closed_broken(base::Instant now) {
+  // A connection is given up after some time without an answer, and the question comes first.
+  constexpr auto longest_silence = 2 * lifetime;
+  std::lock_guard lock(lock_);
+  for (auto& [pane, of] : entries_) {
+    if (of.broken || of.upgrade_mark || of.queue.empty()) continue;
+    of.broken = now - of.queue.back().written < longest_silence;
+    if (!of.broken) of = {.untold = of.untold};
+  }
+}
+
 void ResendStore::clear_upgrade(std::string_view pane) {
   std::lock_guard lock(lock_);
   ResendEntry& of = entry(pane);

@@ -51,6 +51,9 @@ class ResendStore {
   /// The connection broke, and nobody knows what became of unconfirmed input. A
   /// pane that is still on its way back from an upgrade keeps it.
   void mark_broken(std::string_view pane);
+  /// The same for all panes that nobody looked after when the connection broke: what was confirmed
+  /// since they were closed isn't known. What is older than a silent connection has arrived.
+  void mark_closed_broken(base::Instant now);
   /// The pane is back.
   void clear_upgrade(std::string_view pane);
   enum class Loss { None, Typing, Paste };

@@ -168,6 +168,22 @@ TEST(ResendStore, ALossIsToldOnce) {
   EXPECT_EQ(take(store), "ls");
 }
 
+TEST(ResendStore, APaneThatWasClosedBeforeTheConnectionBrokeMayHaveLostItsEnd) {
+  ResendStore store;
+  store.record("just left", 1, "ls", start + seconds(60));
+  store.record("confirmed", 2, "ls", start + seconds(60));
+  store.acknowledge("confirmed", 2);
+  store.record("long ago", 3, "ls", start);
+  store.record("upgraded", 4, "ls", start + seconds(60));
+  store.mark_upgrade("upgraded", start + seconds(60));
+  store.mark_closed_broken(start + seconds(65));
+  using enum ResendStore::Loss;
+  EXPECT_EQ(store.take_loss("just left"), Typing);
+  EXPECT_EQ(store.take_loss("confirmed"), None);
+  EXPECT_EQ(store.take_loss("long ago"), None);
+  EXPECT_EQ(store.take_loss("upgraded"), None);
+}
+
 TEST(ResendStore, NumbersGrowFromTheTimeOfDay) {
   uint64_t first = next_input_seq();
   EXPECT_GT(first, 1'700'000'000'000'000);
