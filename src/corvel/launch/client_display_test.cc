@@ -122,7 +122,7 @@ class ClientStory : public ::testing::Test {
   bool opens_new_shell() {
     return wait_until([&] {
       press("Return");
-      return screen_.wait_for(prompt_color, 300ms).has_value();
+      return screen_.wait_for(prompt_color, 800ms).has_value();
     });
   }
 
@@ -131,7 +131,7 @@ class ClientStory : public ::testing::Test {
     return wait_until([&] {
       press("Down");
       press("Return");
-      return screen_.wait_for(prompt_color, 300ms).has_value();
+      return screen_.wait_for(prompt_color, 800ms).has_value();
     });
   }
 

@@ -219,8 +219,9 @@ std::optional<PaletteAction> Palette::press(Button button) const {
     case Button::Filter:
       if (const ServerRow* row = servers_.selected_row())
         return PaletteAction{PaletteAction::PickOfServers{servers_.key(*row)}};
-      if (!selected) return std::nullopt;
-      return PaletteAction{PaletteAction::Pick{*selected}};
+      if (servers_.is_open() || !sessions_.selected()) return std::nullopt;
+      return PaletteAction{
+          PaletteAction::Pick{sessions_.key(sessions_.rows()[*sessions_.selected()])}};
     case Button::NewSpace: return create_space_action();
     case Button::NewTab: return create_tab_action();
     case Button::ExpandAll:

@@ -246,11 +246,21 @@ void SessionList::filter_changed() {
 
 void SessionList::repair_selection(Lost lost) {
   selected_ = selection_.key ? find(*selection_.key) : std::nullopt;
-  if (selected_ || selection_.is_cleared) return;
-  if (selection_.key && lost == Lost::Clears) return clear_selection();
+  if (selected_) return;
+  if (selection_.is_cleared || (selection_.key && lost == Lost::Clears)) return clear_selection();
   selected_ = default_row();
   selection_ = {};
-  if (selected_) selection_.key = key(rows_[*selected_]);
+  if (selected_) {
+    selection_.key = key(rows_[*selected_]);
+  } else {
+    selected_ = only_choice();
+  }
+}
+
+std::optional<size_t> SessionList::only_choice() const {
+  const bool is_alone =
+      session() && session()->spaces.empty() && !rows_.empty() && rows_[0].kind == ListRowKind::New;
+  return is_alone ? std::optional<size_t>(0) : std::nullopt;
 }
 
 std::optional<size_t> SessionList::default_row() const {
@@ -279,7 +289,7 @@ std::optional<size_t> SessionList::find_pane_row(const PaneKey& pane) const {
 
 void SessionList::clear_selection() {
   selection_ = {.is_cleared = true};
-  selected_.reset();
+  selected_ = only_choice();
 }
 
 void SessionList::select(const RowKey& key) {

@@ -123,6 +123,9 @@ class SessionList {
   void add_commands();
   void repair_selection(Lost lost);
   std::optional<size_t> default_row() const;
+  /// A new session, on a server that has none: Enter opens it. It isn't what the user has chosen,
+  /// and sessions that come take its place.
+  std::optional<size_t> only_choice() const;
   std::optional<size_t> find_pane_row(const PaneKey& pane) const;
   void filter_changed();
   void mark_expanded(const RowTarget& target, bool expanded);

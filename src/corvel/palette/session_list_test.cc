@@ -132,6 +132,16 @@ TEST(SessionList, TheSelectionStopsAtTheEndsAndIsNotMovedByOthers) {
   EXPECT_TRUE(shown(list).contains(">Новая"));
 }
 
+TEST(SessionList, WithoutSessionsEnterOpensANewOne) {
+  SessionList list = list_of("A[: a]");
+  list.show({.target = "local", .session = sample_session("", 2)}, {});
+  EXPECT_EQ(shown(list), ">Новая сессия\n");
+  list.clear_selection();
+  EXPECT_EQ(shown(list), ">Новая сессия\n");
+  list.show({.target = "local", .session = sample_session("B[: b]", 3)}, {});
+  EXPECT_FALSE(shown(list).contains(">")) << "somebody else has opened one";
+}
+
 TEST(SessionList, RightGoesInAndLeftGoesOut) {
   SessionList list = list_of(work);
   std::string way;
