@@ -187,7 +187,7 @@ TEST_F(PaletteStory, AListThatIsAwayIsConnectedByWhoeverUsesIt) {
   desk.settle();
   enter();
   desk.settle();
-  EXPECT_EQ(again.asked(), "<manage 0>");
+  EXPECT_EQ(again.asked(), "<129x27><manage 0>");
 }
 
 TEST_F(PaletteStory, APressOnItsNameConnectsTheListToo) {

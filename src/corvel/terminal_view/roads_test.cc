@@ -218,7 +218,7 @@ TEST_F(Roads, ATerminalThatIsBackBehindThePaletteTakesNoKeys) {
   mend_line();
   type("il");
   EXPECT_THAT(desk.seen(), HasSubstr("mail"));
-  EXPECT_EQ(again.asked(), "");
+  EXPECT_EQ(again.asked(), "<129x27>");
 }
 
 }  // namespace

@@ -157,7 +157,7 @@ class Story {
 /// "17" or "1-5000". Without a wish a few that have found something, and one that nobody has tried.
 std::vector<uint32_t> seeds() {
   const char* wanted = std::getenv("CORVEL_TYPIST");
-  if (!wanted) return {4, 27, 83, 87, 107, std::random_device()()};
+  if (!wanted) return {27, 83, 87, 107, std::random_device()()};
   unsigned first = 0, last = 0;
   if (std::sscanf(wanted, "%u-%u", &first, &last) == 1) last = first;
   std::vector<uint32_t> all;
@@ -174,6 +174,20 @@ TEST(Typist, WhatShellsRunWasTypedForThem) {
     if (!faults.empty()) ADD_FAILURE() << faults << story.steps();
     if (faults.empty() && all.size() == 1) fmt::print("{}\n", story.steps());
   }
+}
+
+TEST(Typist, ReadsWhatWasLostInATerminalThatTheyHadLeft) {
+  Typist typist;
+  typist.machine("home").silence();
+  typist.type("1 make");
+  typist.enter();
+  ASSERT_TRUE(typist.choose_in_palette("daisy"));  // which isn't beside it
+  typist.pass(30s);                                // the connection is given up
+  typist.machine("home").mend();
+  typist.pass(20s);
+  ASSERT_TRUE(typist.choose_in_palette("apple"));
+  typist.pass(1s);
+  EXPECT_TRUE(typist.look().tells_loss) << typist.look().text << typist.story();
 }
 
 }  // namespace

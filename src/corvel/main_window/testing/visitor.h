@@ -5,7 +5,9 @@
 //   EXPECT_TRUE(visitor.open_terminal());
 #pragma once
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -32,14 +34,10 @@ struct Visitor {
 
   /// Waits for what other threads tell. What is seen in the end is in `scene`.
   bool sees(std::string_view text) {
-    auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(15);
-    do {
-      shown.pass(std::chrono::milliseconds(20));
-      scene = shown.seen();
-      if (scene.contains(text)) return true;
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    } while (std::chrono::steady_clock::now() < deadline);
-    return false;
+    return wait_until([&] { return scene.contains(text); });
+  }
+  bool is_at_servers() {
+    return wait_until([&] { return shown.system->title.starts_with("Серверы"); });
   }
 
   /// From the sessions of the server that was chosen. It has none yet.
@@ -55,12 +53,29 @@ struct Visitor {
     if (!sees("К серверам · Esc")) return false;
     shown.pass(std::chrono::seconds(1));  // nobody types any more
     shown.type("escape");
-    return sees("Серверы");
+    return is_at_servers();
   }
-  /// Ends the shell first.
+  /// Ends the shell, and goes from its server's sessions to the list.
   bool leave_terminal() {
     for (const char* key : {"e", "x", "i", "t", "enter"}) shown.type(key);
-    return leave();
+    if (!sees("Session detached")) return false;
+    vantor::Point button;
+    const size_t line = scene.rfind("text ", scene.rfind(" Серверы\n"));
+    if (std::sscanf(scene.c_str() + line, "text %f,%f", &button.x, &button.y) != 2) return false;
+    shown.click(button);
+    return is_at_servers();
+  }
+
+  template <class F>
+  bool wait_until(F done) {
+    auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(15);
+    do {
+      shown.pass(std::chrono::milliseconds(20));
+      scene = shown.seen();
+      if (done()) return true;
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    } while (std::chrono::steady_clock::now() < deadline);
+    return false;
   }
 
   testing::TempFolder home;

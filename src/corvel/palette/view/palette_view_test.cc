@@ -98,6 +98,8 @@ TEST_F(PaletteViewTest, DoesWhatIsPressed) {
   EXPECT_EQ(effects(), std::vector{send});
   EXPECT_TRUE(find("Ожидаем ответ сервера…"));
   click("vim");
+  EXPECT_EQ(effects(), std::vector{send}) << "the last choice counts";
+  click("Новая сессия");
   EXPECT_TRUE(effects().empty()) << "one after the other";
   click("Оформление");
   EXPECT_FALSE(find("Плавно"));

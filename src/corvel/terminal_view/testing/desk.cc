@@ -162,7 +162,8 @@ std::string told_to_servers(Desk& desk) {
   return text.value_or("nothing");
 }
 
-Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Servers others)
+Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Servers others,
+           OpenWorker open)
     : servers(std::move(others)) {
   // No brain of the user's may answer: nobody has this name.
   static const int instance = ::setenv("ONDREL_MUX_INSTANCE", "nobody-at-this-desk", 1);
@@ -171,8 +172,8 @@ Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Serv
   for (const auto& [source, worker] : servers)
     EXPECT_TRUE(
         add_to_pool(folder.path(), {source, std::get<headless::LocalMux>(source).instance}));
-  auto open_worker = [this](const SourceKind& source,
-                            const std::string& config_dir) -> base::Result<WorkerHandle> {
+  auto open_known = [this](const SourceKind& source,
+                           const std::string& config_dir) -> base::Result<WorkerHandle> {
     for (const auto& [known, worker] : servers) {
       if (known != source) continue;
       if (worker) return worker->start();
@@ -180,6 +181,7 @@ Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Serv
     }
     return corvel::open_worker(source, config_dir);
   };
+  if (!open) open = open_known;
   profile = take_start_locks(folder.path());
   auto [leave, list] = base::channel<std::string>(base::unbounded);
   left = std::move(list);
@@ -191,7 +193,7 @@ Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Serv
                                                            .profile = profile,
                                                            .remembered = std::move(remembered),
                                                            .open_file = std::move(viewer),
-                                                           .open_worker = open_worker,
+                                                           .open_worker = std::move(open),
                                                            .leave = std::move(leave)});
   });
   EXPECT_TRUE(opened);

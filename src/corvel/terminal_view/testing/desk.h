@@ -75,9 +75,10 @@ struct Pane {
 using Servers = std::vector<std::pair<SourceKind, Worker*>>;
 
 struct Desk {
-  /// The window's pool has the brain of this machine, and these.
+  /// The window's pool has the brain of this machine, and these. `open` takes the place of their
+  /// workers.
   explicit Desk(std::optional<RememberedTerminal> remembered = {}, FileViewer viewer = {},
-                Servers others = {});
+                Servers others = {}, OpenWorker open = {});
 
   /// Lets everything arrive, and draws what has changed.
   void settle();
