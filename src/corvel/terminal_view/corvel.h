@@ -385,6 +385,7 @@ class Corvel {
   void connect_all(Window& window, Context& cx);
   void connect_again(Window& window, Context& cx);
   void connect_pool_once(Window& window, Context& cx);
+  void list_again(PaneSlot& slot, Window& window, Context& cx);
   void apply(PaneSlot& slot, SessionEvent::SessionSnapshot& snapshot, Context& cx);
   void note_sessions(PaneSlot& slot, std::vector<ProjectedRow> panes,
                      std::shared_ptr<const ProjectedSession> session, std::string_view note,
@@ -462,8 +463,8 @@ class Corvel {
   PaletteLayer palette_;
   /// All of them, the topmost first.
   const std::vector<Layer*> layers_{
-      &message_,
       &jump_,
+      &message_,
       &palette_,
   };
   bool is_permission_asked_ = false;

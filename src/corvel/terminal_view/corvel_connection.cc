@@ -156,6 +156,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
       failed.text = slot.label + " · " + std::move(failed.text);
     is_current ? put_message(std::move(failed.text), cx) : show_error(std::move(failed.text), cx);
   }
+  // The palette says what is away, and connects it for whoever uses it.
+  if (was_there && !is_current && !was_shown && !palette_.is_open()) list_again(slot, window, cx);
 }
 
 /// The user is still in the terminal that was lost, too.
@@ -220,7 +222,9 @@ void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Contex
   if (!connections_.is_current(slot)) {
     if (!is_wanted_here(slot, event)) return;
     if (std::holds_alternative<SessionEvent::TerminalOpened>(event.what)) {
+      PaneSlot& left = connections_.current();
       connections_.make_current(slot);
+      list_again(left, window, cx);
     } else if (std::holds_alternative<SessionEvent::PaneFailed>(event.what)) {
       connections_.end_switch();
     }

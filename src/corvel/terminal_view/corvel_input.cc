@@ -175,7 +175,8 @@ void Corvel::show_in_filter(const InputItem& item) {
 }
 
 void Corvel::take_step(InputItem step, Context& cx) {
-  if (typing_.awaits_return() && leave_lost_terminal(step, cx)) return;
+  const bool is_lost = front() == &message_ && !is_live(shown_, connections_);
+  if ((typing_.awaits_return() || is_lost) && leave_lost_terminal(step, cx)) return;
   if (auto now = typing_.take_step(std::move(step), cx.app().now()))
     return carry_out(*std::move(now), cx);
   tell_of_late_terminal(cx);
@@ -186,8 +187,7 @@ bool Corvel::leave_lost_terminal(const InputItem& step, Context& cx) {
   if (!shown_ || !connections_.find_other()) return false;
   if (std::holds_alternative<PaneSearch>(step)) {
     typing_.turn();
-    close_layers();
-    open_jump_list(cx);
+    open_jump_list(cx);  // Escape leads back to what tells of the loss
     return true;
   }
   std::optional<ServerPane> next = next_over_servers(step);

@@ -1,6 +1,7 @@
 // What is seen: the terminal, and what lies in front of it.
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cmath>
 #include <ranges>
 #include <utility>
@@ -49,7 +50,9 @@ AnyElement Corvel::render(Window& window, Context& cx) {
       div().absolute().left(insets.side).right(insets.side).top(insets.top).bottom(insets.bottom);
   root.child(page);
   const Layer* top = front();
-  if (!top || !top->fills_window()) {
+  const bool is_covered = std::ranges::any_of(
+      layers_, [](const Layer* layer) { return layer->is_open() && layer->fills_window(); });
+  if (!is_covered) {
     render_terminal(page, window, cx);
     if (!top && !composition_.is_empty()) root.child(render_composition(window));
   }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "corvel/servers/source.h"
 #include "corvel/terminal_view/corvel.h"
 
 namespace corvel {
@@ -28,6 +29,12 @@ void Corvel::connect_again(Window& window, Context& cx) {
   const bool is_list_away = connections_.current().is_disconnected();
   connect_all(window, cx);
   is_list_away ? palette_news_.tell_server() : palette_news_.tell_servers();
+}
+
+/// A brain of this machine may have been upgraded. Behind another terminal nobody would notice that
+/// its own are missing.
+void Corvel::list_again(PaneSlot& slot, Window& window, Context& cx) {
+  if (slot.pooled && slot.is_disconnected() && is_local(slot.source)) connect(slot, window, cx);
 }
 
 void Corvel::connect_pool_once(Window& window, Context& cx) {
@@ -86,6 +93,7 @@ void Corvel::keep_neighbours_warm() {
 // ---- Going there ----
 
 void Corvel::choose_pane(ServerPane pane, Context& cx) {
+  message_.close();
   typing_.turn();
   typing_.call_off();
   open_pane_of(std::move(pane), cx);

@@ -74,6 +74,11 @@ std::optional<Pauses::Place> Pauses::step(const PaneSlots& slots, const Place& f
   std::vector<bool> passed_by;
   std::optional<size_t> current;
   for (const auto& slot : slots.all()) {
+    if (slot->id == from.server && !slot->connected() && slot->rows.empty()) {
+      current = panes.size();  // its connection has ended, and with that its list
+      panes.push_back(from);
+      passed_by.push_back(true);
+    }
     for (const ProjectedRow& row : slot->rows) {
       panes.push_back({slot->id, row.pane_id});
       passed_by.push_back(!slot->connected() || is_paused(*slot, row));

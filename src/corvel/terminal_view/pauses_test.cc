@@ -62,6 +62,13 @@ TEST_F(PausesTest, TheLastTabOfAllConnectionsCannotBePaused) {
   EXPECT_EQ(saved().size(), 1u);
 }
 
+TEST_F(PausesTest, AStepLeadsOnFromAConnectionThatHasEnded) {
+  near.connected->connection->mark_lost("the brain was killed");
+  local.reset();
+  EXPECT_EQ(pauses.step(slots, {local.id, "p1"}, 1), (Pauses::Place{far.id, "p1"}));
+  EXPECT_EQ(pauses.step(slots, {local.id, "p1"}, -1), (Pauses::Place{far.id, "p1"}));
+}
+
 TEST_F(PausesTest, WhatCannotBeSavedHoldsForThisRunAndIsSavedLater) {
   testing::write_file(folder / "paused-v1.json", "{broken");
   Pauses blind(folder.path());

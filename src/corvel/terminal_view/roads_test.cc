@@ -171,6 +171,41 @@ TEST_F(Roads, TheListOfPanesLeadsAwayFromALostTerminal) {
   EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
 }
 
+TEST_F(Roads, TheOthersAreThereWhenABrainOfThisMachineHasDied) {
+  terminal.worker.connected->connection->mark_lost("the brain was killed");
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  desk.settle();
+  desk.press("ctrl-shift-o", 'O');
+  EXPECT_THAT(desk.seen(), HasSubstr("irc"));
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr("Связь с локальным mux потеряна"));
+  desk.press("ctrl-tab", platform::VK_TAB);
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p1>"));
+  desk.servers = {{headless::LocalMux{}, &again}};
+  arrives(work, "p1", "mail", 1);
+  type("x");
+  EXPECT_THAT(work.asked(), EndsWith("x"));
+  again.attach();
+  desk.settle();
+  again.tell(session("Проект[Сборка: make vim]", "u"));
+  desk.settle();
+  desk.press("ctrl-shift-o", 'O');
+  EXPECT_THAT(desk.seen(), HasSubstr("vim")) << "it was only upgraded";
+}
+
+TEST_F(Roads, ABrainThatWasUpgradedBehindTheTerminalIsThereAgain) {
+  desk.servers = {{headless::LocalMux{"work"}, &again}};
+  work.connected->connection->mark_lost("upgrade");
+  work.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  desk.settle();
+  again.attach();
+  desk.settle();
+  again.tell(session("Работа[: mail | : irc]", "w"));
+  desk.settle();
+  desk.press("ctrl-shift-o", 'O');
+  EXPECT_THAT(desk.seen(), HasSubstr("irc"));
+}
+
 TEST_F(Roads, NothingFollowsWhatTheBrainNeverConfirmed) {
   terminal.worker.connected->resend->record("p1", 1, "the end of a paste\x1b[201~", {});
   type("x");
