@@ -183,7 +183,7 @@ ReleaseOutcome finish_selection_gesture(SelectionGesture gesture, ScreenViewStat
     if (!cell || gesture.report != mouse_report_context(*terminal.lock(), *cell, release.modifiers))
       return {};
     auto bytes = encode_mouse_click(*gesture.report, release.button, *cell);
-    return bytes ? ReleaseOutcome(SendClick{*std::move(bytes)}) : ReleaseOutcome();
+    return bytes ? ReleaseOutcome(SendReport{*std::move(bytes)}) : ReleaseOutcome();
   }
   if (!gesture.item) return {};
   OpenItem pressed{*std::move(gesture.item), gesture.press_cell, std::move(gesture.pane),

@@ -79,10 +79,11 @@ bool drag_selection_to(SelectionGesture& gesture, ScreenViewState& view, const C
 struct CopyText {
   std::string text;
 };
-struct SendClick {
+/// For the pane's program.
+struct SendReport {
   std::string bytes;
 };
-using ReleaseOutcome = std::variant<std::monostate, CopyText, OpenItem, SendClick>;
+using ReleaseOutcome = std::variant<std::monostate, CopyText, OpenItem, SendReport>;
 
 /// Ends the gesture. `pane` is the one that is shown now.
 ReleaseOutcome finish_selection_gesture(SelectionGesture gesture, ScreenViewState& view,

@@ -180,10 +180,10 @@ TEST_F(SelectionTest, EndsWhenAnotherPaneIsShown) {
 TEST_F(SelectionTest, LetsProgramsHaveClicksButNotDrags) {
   show("hello\x1b[?1000;1006h");
   press({14, 5});
-  EXPECT_EQ(std::get<SendClick>(release({14, 5})).bytes, "\x1b[<0;2;1M\x1b[<0;2;1m");
+  EXPECT_EQ(std::get<SendReport>(release({14, 5})).bytes, "\x1b[<0;2;1M\x1b[<0;2;1m");
   EXPECT_FALSE(view.selection);
   press({14, 5}, {}, MouseButton::Right);
-  EXPECT_EQ(std::get<SendClick>(release({14, 5})).bytes, "\x1b[<2;2;1M\x1b[<2;2;1m");
+  EXPECT_EQ(std::get<SendReport>(release({14, 5})).bytes, "\x1b[<2;2;1M\x1b[<2;2;1m");
   EXPECT_EQ(drag({0, 5}, {50, 5}), "hello");
   press({14, 5}, shift);
   EXPECT_TRUE(std::holds_alternative<std::monostate>(release({14, 5}, shift)));

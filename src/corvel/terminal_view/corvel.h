@@ -6,13 +6,15 @@
 //   shown_pane.h         the pane that is shown, and its screen
 //   terminal_memory.h    the terminal that the next start comes back to
 //   typing/typing.h      whom the keys are for, and what waits for a pane that is on its way
-//   openable_items.h     links and files on the screen
+//   terminal_pointer.h   selecting, scrolling, and links and files on the screen
 //   pauses.h             the tabs that the user has paused
 //   machines_behind.h    the machines that the server leads to
 //   notices.h            short texts for the user
 //   palette_layer.h      all sessions, and how the client looks
 //   palette_news.h       what that is told of the window
 //   layer.h              what lies in front of the terminal, and has keys, text and pointer
+//   errand.h             what is under way for the terminal, and ends when something else is there:
+//                        pictures, dictation, files that are dragged over it
 //
 // How they play together:
 //
@@ -21,10 +23,7 @@
 //   corvel_resume.cc       coming back to a terminal
 //   corvel_input.cc        keys, text and pastes on their way to the pane
 //   corvel_paste.cc        what the clipboard holds, on its way there
-//   corvel_dictation.cc    what is spoken, on its way there
-//   corvel_drop.cc         files that are dragged over it
-//   corvel_pointer.cc      selecting, copying and scrolling
-//   corvel_links.cc        opening links and files
+//   corvel_pointer.cc      what the pointer does there, and leads to
 //   corvel_jump.cc         finding a pane by typing
 //   corvel_palette.cc      the session palette
 //   corvel_servers.cc      several connections
@@ -49,30 +48,29 @@
 #include "corvel/backend/worker_event.h"
 #include "corvel/backend/worker_handle.h"
 #include "corvel/chrome/window_frame.h"
-#include "corvel/dictation/view/dictation_view.h"
-#include "corvel/file_drop/file_drop.h"
 #include "corvel/profile/profile_state.h"
 #include "corvel/screen/bench_recorder.h"
 #include "corvel/screen/cell_metrics.h"
 #include "corvel/screen/key_match.h"
-#include "corvel/screen/selection.h"
-#include "corvel/screen/wheel.h"
 #include "corvel/servers/server_choice.h"
 #include "corvel/settings/followed_settings.h"
 #include "corvel/status_bar/view/status_bar_view.h"
 #include "corvel/terminal_view/composition.h"
 #include "corvel/terminal_view/connections.h"
+#include "corvel/terminal_view/dictation_errand.h"
+#include "corvel/terminal_view/drop_errand.h"
 #include "corvel/terminal_view/jump_layer.h"
 #include "corvel/terminal_view/machines_behind.h"
 #include "corvel/terminal_view/message_layer.h"
 #include "corvel/terminal_view/notices.h"
-#include "corvel/terminal_view/openable_items.h"
 #include "corvel/terminal_view/palette_layer.h"
 #include "corvel/terminal_view/palette_news.h"
 #include "corvel/terminal_view/pauses.h"
+#include "corvel/terminal_view/picture_errand.h"
 #include "corvel/terminal_view/several_servers.h"
 #include "corvel/terminal_view/shown_pane.h"
 #include "corvel/terminal_view/terminal_memory.h"
+#include "corvel/terminal_view/terminal_pointer.h"
 #include "corvel/typing/typing.h"
 #include "vantor/window/text_target.h"
 #include "vantor/window/window.h"
@@ -131,6 +129,13 @@ class Corvel {
   bool can_use_terminal() const;
   /// Whether a picture or files can be put there: nothing is open over it.
   bool is_uncovered() const { return can_use_terminal() && !shelf_.is_shown(); }
+  /// Whether the pointer may act on the screen.
+  bool can_select() const;
+  bool has_focus(const Window& window) const { return window.is_focused(focus_); }
+  /// The program has got a text: its tab isn't paused any more, and its live end is to be seen.
+  void show_typed_text(Context& cx);
+  /// What was typed while the terminal couldn't take it.
+  void replay_queued_input(Context& cx);
   const Typing& typing() const { return typing_; }
 
   /// Asks the session. False when nobody is there to carry it out, which the user is told. The
@@ -284,31 +289,13 @@ class Corvel {
   void find_pane(const vantor::KeyPress& press, Window& window, Context& cx);
   bool paste_from_clipboard(const vantor::KeyPress& press, Context& cx);
   void paste_picture(uint32_t clipboard_number, Context& cx);
-  void insert_picture(std::shared_ptr<PicturePaste> picture, Context& cx);
-  /// With a text for the user where its path wasn't typed.
-  void finish_picture(const PicturePaste& picture, std::optional<std::string> problem, Context& cx);
-  /// Ends one that is meant for another pane than the one in front of the user.
-  void check_picture(Context& cx);
-  void give_up_picture(Context& cx);
   /// Something typed won't arrive, and the user reads why.
   void lose_input(std::string why, Context& cx);
   void carry_out(InputItem item, Context& cx);
-  void replay_queued_input(Context& cx);
   void type_into_pane(std::string bytes, Context& cx);
   void keep_for_return(InputItem item, Context& cx);
   void tell_program(std::string report);
   void activation_changed(Window& window, Context& cx);
-
-  // ---- Dictation ----
-
-  class DictationScene;
-  static Dictation make_dictation(SpeechService service, const Window& window, Context& cx);
-  /// Whether the key was meant for it.
-  bool press_for_dictation(const vantor::KeyPress& press, const Window& window, Context& cx);
-  /// Ends one that was meant for something else than what is in front of the user.
-  void check_dictation(const Window& window, Context& cx);
-  void drop_dictation(const Window& window, Context& cx);
-  void render_dictation(vantor::Div& root, Window& window);
 
   // ---- Pauses, and the brain's session as a whole ----
 
@@ -330,35 +317,12 @@ class Corvel {
   void on_move(const vantor::PointerMove& move, Window& window, Context& cx);
   void on_release(const vantor::ButtonRelease& release, Window& window, Context& cx);
   void on_wheel(const vantor::WheelScroll& wheel, Window& window, Context& cx);
-  /// With the gesture that makes it. Returns whether there was anything.
-  bool discard_selection();
-  void scroll_to_live_end(Context& cx);
-  /// Whether the pointer may act on the screen.
-  bool can_select() const;
-
-  // ---- Files that are dragged over the terminal ----
-
-  std::optional<SpaceDropTarget> drop_target() const;
-  DropAim aim_drop(const vantor::ExternalPaths& files, const Window& window) const;
-  /// False where something else moves.
-  bool drag_files(const Window& window, Context& cx);
-  void drop_files(const vantor::ExternalPaths& files, Window& window, Context& cx);
-  void follow_copy(uint64_t copy, base::Receiver<DropNews> news, Context& cx);
-  /// False where nobody wants more news of this copy.
-  bool tell(uint64_t copy, const DropNews& news, Context& cx);
-  void expire_drop_text(uint64_t number, Context& cx);
-  void check_drop(Context& cx);
-  void reset_transient_overlays(Context& cx);
-  /// Whether the key was meant for a drag or a copy. Every key ends them.
-  bool answer_drop(const vantor::KeyPress& press, Context& cx);
-  std::optional<DropHint> drop_hint(const Window& window) const;
-
-  // ---- Links and files on the screen ----
-
   /// Returns whether it's another one than before.
   bool mark_item_under_pointer(const Window& window);
+  void carry_out(PointerEffect effect, Window& window, Context& cx);
   void open(OpenItem pressed, Window& window, Context& cx);
   void check_paths(Context& cx);
+  void scroll_to_live_end(Context& cx);
 
   // ---- The list of panes ----
 
@@ -418,6 +382,8 @@ class Corvel {
 
   // ---- Rendering ----
 
+  /// Ends what was meant for something else than what is in front of the user.
+  void check_errands(const Window& window, Context& cx);
   void follow_settings(Window& window, Context& cx);
   void name_window(Window& window);
   FrameOptions frame_options(const Window& window) const;
@@ -478,13 +444,19 @@ class Corvel {
   Typing typing_;
   /// The last key may type a text, which comes next.
   bool text_follows_ = false;
-  std::optional<SelectionGesture> gesture_;
-  OpenableItems items_;
-  FileDrop drop_;
-  Dictation dictation_;
-  DictationView dictation_view_;
+  TerminalPointer pointer_;
   const vantor::Subscription voice_settings_;
-  WheelRemainder wheel_;
+
+  // What is under way for the terminal.
+  PictureErrand picture_{connections_, typing_};
+  DictationErrand dictation_;
+  DropErrand drop_{connections_, shelf_, pointer_};
+  /// All of it. A picture holds up the others.
+  const std::vector<Errand*> errands_{
+      &picture_,
+      &dictation_,
+      &drop_,
+  };
 
   CellMetrics metrics_;
   /// The terminal that the window's title names, and where it is. None after somebody else has

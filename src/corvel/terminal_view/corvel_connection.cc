@@ -206,10 +206,7 @@ void Corvel::take_back_typed(bool was_shown, const base::Receiver<FarCommand>& c
 void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Context& cx) {
   const SlotState::Connected* session = slot.connected();
   if (!session || session->brain->connection->is_lost()) return;
-  if (connections_.is_current(slot)) {
-    check_picture(cx);
-    check_drop(cx);
-  }
+  if (connections_.is_current(slot)) check_errands(window, cx);
   if (auto* snapshot = std::get_if<SessionEvent::SessionSnapshot>(&event.what)) {
     apply(slot, *snapshot, cx);
     palette_.follow_servers(window, cx);

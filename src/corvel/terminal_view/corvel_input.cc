@@ -58,7 +58,7 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
   typing_.press(press, cx.app().now());
   text_follows_ = false;
   if (shelf_.handle_key(press, window)) return cx.app().stop_propagation();
-  if (answer_drop(press, cx) || typing_.is_stray_repeat()) return cx.app().stop_propagation();
+  if (drop_.answer(press, cx) || typing_.is_stray_repeat()) return cx.app().stop_propagation();
   Layer* layer = front();
   const bool is_for_layer = !is_for_terminal(press);
   if (is_for_layer) {
@@ -73,7 +73,7 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
     text_follows_ = true;
     return;
   }
-  if (press_for_dictation(press, window, cx)) return cx.app().stop_propagation();
+  if (dictation_.press(press, *this, window, cx)) return cx.app().stop_propagation();
   // Behind the palette there is nothing to step from.
   const bool is_shortcut = layer == &palette_ && !is_for_layer ? paste_from_clipboard(press, cx)
                                                                : handle_shortcut(press, window, cx);
@@ -226,7 +226,7 @@ void Corvel::carry_out(InputItem item, Context& cx) {
   } else if (auto* pasted = std::get_if<PastedText>(&item)) {
     type_into_pane(paste_bytes(pasted->text, shown_->terminal().bracketed_paste_mode()), cx);
   } else if (auto* picture = std::get_if<PastedPicture>(&item)) {
-    insert_picture(std::move(picture->paste), cx);
+    picture_.begin(std::move(picture->paste), cx);
   } else if (auto* step = std::get_if<PaneStep>(&item)) {
     send({FarCommand::Jump{step->to, begin_choice(next_over_servers(item), cx), shown_->key()}},
          cx);
@@ -246,7 +246,7 @@ void Corvel::carry_out(InputItem item, Context& cx) {
 
 void Corvel::type_into_pane(std::string bytes, Context& cx) {
   if (bytes.empty()) return;
-  wheel_.clear();
+  pointer_.forget_wheel();
   resume_before_input(cx);
   shown_->glass->note_seen();
   scroll_to_live_end(cx);
@@ -305,7 +305,7 @@ void Corvel::insert_text(std::optional<vantor::Utf16Range>, std::string_view tex
                          Context& cx) {
   clear_composition(window, cx);
   if (text.empty()) return;
-  reset_transient_overlays(cx);
+  drop_.reset(cx);
   // An input method also types by itself.
   if (!std::exchange(text_follows_, false)) typing_.press({}, cx.app().now());
   if (is_for_terminal({})) return take_input(TypedInput{std::string(text)}, cx);
@@ -338,15 +338,14 @@ std::optional<vantor::Bounds> Corvel::caret_cell() const {
 
 void Corvel::activation_changed(Window& window, Context& cx) {
   bool is_active = window.is_active();
-  check_dictation(window, cx);
+  check_errands(window, cx);
   // A pane that calls for the user is looked at from now on.
   bool changed = is_active && shown_ && shown_->meta.stamp;
   if (!is_active) {
     paste_latch_.clear();
-    dictation_.forget_held_keys();
-    give_up_picture(cx);
+    for (Errand* errand : errands_) errand->lose_keyboard(cx);
     typing_.forget_held_key();
-    changed = discard_selection();
+    changed = pointer_.discard_selection();
   } else {
     typing_.forget_seen();
     changed |= typing_.has_lost();

@@ -6,7 +6,7 @@
 namespace corvel {
 
 void Corvel::open_jump_list(Context& cx) {
-  discard_selection();
+  pointer_.discard_selection();
   jump_.open(favorite_panes(), *this, cx);
   cx.notify();
 }

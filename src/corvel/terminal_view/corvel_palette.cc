@@ -33,8 +33,7 @@ void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
 
 void Corvel::put_palette(Page page, Window& window, Context& cx) {
   if (memory_.is_awaiting()) memory_.forget();  // it is back, and the user may go elsewhere
-  discard_selection();
-  items_.forget(shown_);
+  pointer_.leave();
   close_layers();
   palette_.open(page, cx.app());
   window.focus(focus_);

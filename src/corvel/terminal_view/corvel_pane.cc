@@ -34,9 +34,9 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
       palette_(config_dir_, std::move(start.headless), connections_),
       machines_(connections_, shown_, palette_, std::move(start.steps),
                 start.visit ? &*start.visit : nullptr),
-      items_(std::move(start.open_file)),
-      dictation_(make_dictation(std::move(start.speech), window, cx)),
+      pointer_(shown_, metrics_, std::move(start.open_file)),
       voice_settings_(cx.observe_global<VoiceSettings>([](Corvel&, Context& cx) { cx.notify(); })),
+      dictation_(connections_, std::move(start.speech), window, cx),
       recorder_(open_stand_recorder()) {
   window.focus(focus_);
   follow_settings(window, cx);
@@ -105,8 +105,7 @@ bool Corvel::accepts(const ActivePane& pane, std::optional<uint64_t> request) co
 }
 
 void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
-  discard_selection();
-  items_.forget(shown_);
+  pointer_.leave();
   // Something that was asked for before the palette was opened comes behind it, and so does one
   // that was lost, whatever the user does meanwhile.
   const bool stays_behind =
@@ -120,7 +119,7 @@ void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
   keep_neighbours_warm();
   machines_.follow(cx);
   if (!stays_behind) machines_.stay();
-  wheel_.clear();
+  pointer_.forget_wheel();
   if (!machines_.is_waiting() && !stays_behind) window.focus(focus_);
   sync_screen_from_terminal(ShownPane::Look::Always, cx);
   cx.notify();
@@ -208,8 +207,7 @@ void Corvel::open_palette_with_error(std::string text, Window& window, Context& 
 
 void Corvel::put_message(std::string text, Context& cx) {
   typing_.interrupt(!front() || front() == &message_, cx.app().now());
-  discard_selection();
-  items_.forget(shown_);
+  pointer_.leave();
   close_layers();
   message_.show(std::move(text));
   cx.notify();

@@ -1,96 +1,112 @@
-// Selecting, copying and scrolling.
+// What the pointer does over the terminal: selecting, copying, scrolling, and opening links and
+// files.
+#include <chrono>
 #include <utility>
 
 #include "corvel/terminal_view/corvel.h"
 
 namespace corvel {
 
-// ---- Buttons ----
-
-void Corvel::on_press(const vantor::ButtonPress& press, Window& window, Context& cx) {
-  gesture_.reset();
-  shown_.screen().selecting = false;
-  if (!can_select()) return;
-  reset_transient_overlays(cx);
-  window.focus(focus_);
-  gesture_ = press_on_screen(shown_.screen(), metrics_, shown_->terminal(), press, shown_->key());
-  if (gesture_) items_.note_press(*gesture_, shown_);
-  cx.notify();
-}
-
-void Corvel::on_move(const vantor::PointerMove& move, Window& window, Context& cx) {
-  if (drag_files(window, cx)) return;
-  if (!gesture_) {
-    if (!move.pressed_button) check_paths(cx);
-    if (mark_item_under_pointer(window)) cx.notify();
-    return;
-  }
-  if (move.pressed_button != gesture_->button) {
-    // It was let go where nobody saw it.
-    if (discard_selection()) cx.notify();
-  } else if (drag_selection_to(*gesture_, shown_.screen(), metrics_, move.position)) {
-    cx.notify();
-  }
-}
-
-void Corvel::on_release(const vantor::ButtonRelease& release, Window& window, Context& cx) {
-  if (!gesture_ || release.button != gesture_->button) return;
-  SelectionGesture gesture = *std::exchange(gesture_, std::nullopt);
-  if (!can_use_terminal()) return;
-  ReleaseOutcome outcome = finish_selection_gesture(std::move(gesture), shown_.screen(), metrics_,
-                                                    shown_->terminal(), release, shown_->key());
-  if (auto* copy = std::get_if<CopyText>(&outcome)) {
-    cx.app().write_to_clipboard(vantor::ClipboardItem::from_text(std::move(copy->text)));
-  } else if (auto* item = std::get_if<OpenItem>(&outcome)) {
-    open(std::move(*item), window, cx);
-  } else if (auto* click = std::get_if<SendClick>(&outcome)) {
-    tell_program(std::move(click->bytes));
-  }
-  cx.notify();
-}
-
-// ---- The selection ----
-
-void Corvel::copy_selection(const vantor::KeyPress&, Window&, Context& cx) {
-  auto text = selection_text_from_rows(shown_.screen().selection, shown_.screen().content.rows);
-  if (!text) text = shown_.formulas()->selected_text();
-  if (text) cx.app().write_to_clipboard(vantor::ClipboardItem::from_text(*std::move(text)));
-}
-
-bool Corvel::discard_selection() {
-  gesture_.reset();
-  shown_.screen().selecting = false;
-  bool had_selection = shown_.screen().clear_selection();
-  return shown_.screen().clear_hover() || had_selection;
-}
+// ---- What it does ----
 
 bool Corvel::can_select() const {
   return is_uncovered() && !typing_.is_pending() && composition_.is_empty();
 }
 
-// ---- The wheel ----
+void Corvel::on_press(const vantor::ButtonPress& press, Window& window, Context& cx) {
+  if (!can_select()) return pointer_.let_go();
+  drop_.reset(cx);
+  window.focus(focus_);
+  pointer_.press(press);
+  cx.notify();
+}
 
-void Corvel::on_wheel(const vantor::WheelScroll& wheel, Window&, Context& cx) {
-  if (!can_use_terminal() || typing_.is_pending()) return;
-  std::optional<ScreenCellPlace> cell = pixel_to_cell(metrics_, wheel.position);
-  std::optional<float> moved = cell ? wheel_lines(wheel.delta, metrics_, *cell) : std::nullopt;
-  if (!moved) return;
+void Corvel::on_move(const vantor::PointerMove& move, Window& window, Context& cx) {
+  if (drop_.drag(*this, window, cx)) return;
+  const bool is_held = pointer_.button().has_value();
+  if (!is_held && !move.pressed_button) check_paths(cx);
+  if (is_held ? pointer_.drag(move) : mark_item_under_pointer(window)) cx.notify();
+}
 
-  headless::Terminal& terminal = shown_->terminal();
-  WheelMode mode = wheel_mode(*terminal.lock(), *cell);
-  int lines = wheel_.take_lines(mode, *moved);
-  if (lines == 0) return;
-  if (mode.use == WheelMode::Use::ScrollHistory) {
-    if (lines > 0) lines += shown_.formulas()->lines_above();
-    terminal.lock()->term().scroll_display(lines);
-    return sync_screen_from_terminal(ShownPane::Look::Always, cx);
+void Corvel::on_release(const vantor::ButtonRelease& release, Window& window, Context& cx) {
+  if (pointer_.button() != release.button) return;
+  if (!can_use_terminal()) return pointer_.let_go();
+  carry_out(pointer_.release(release), window, cx);
+  cx.notify();
+}
+
+void Corvel::on_wheel(const vantor::WheelScroll& wheel, Window& window, Context& cx) {
+  if (can_use_terminal() && !typing_.is_pending())
+    carry_out(pointer_.turn_wheel(wheel), window, cx);
+}
+
+/// What is printed, and what lies in front, may take an item away from under the pointer.
+bool Corvel::mark_item_under_pointer(const Window& window) {
+  const bool is_over = window.is_hovered() && has_focus(window) && can_select();
+  return pointer_.hover(is_over ? std::optional(window.mouse_position()) : std::nullopt);
+}
+
+// ---- What that leads to ----
+
+void Corvel::carry_out(PointerEffect effect, Window& window, Context& cx) {
+  if (auto* copy = std::get_if<CopyText>(&effect)) {
+    cx.app().write_to_clipboard(vantor::ClipboardItem::from_text(std::move(copy->text)));
+  } else if (auto* item = std::get_if<OpenItem>(&effect)) {
+    open(std::move(*item), window, cx);
+  } else if (auto* click = std::get_if<SendReport>(&effect)) {
+    tell_program(std::move(click->bytes));
+  } else if (std::holds_alternative<ShowHistory>(effect)) {
+    sync_screen_from_terminal(ShownPane::Look::Always, cx);
+  } else if (auto* problem = std::get_if<TellProblem>(&effect)) {
+    show_error(std::move(problem->text), cx);
   }
-  base::Result<std::string> input = wheel_input(mode, lines, *cell, wheel.modifiers);
-  if (!input) {
-    show_error(std::move(input.error().text), cx);
-  } else if (!input->empty()) {
-    tell_program(*std::move(input));
+}
+
+void Corvel::open(OpenItem pressed, Window& window, Context& cx) {
+  dictation_.drop(*this, window, cx);
+  Opening opening = pointer_.items().open(pressed, shown_);
+  if (auto* link = std::get_if<OpenUrl>(&opening)) {
+    cx.app().open_url(link->url);
+  } else if (auto* question = std::get_if<AskAboutLink>(&opening)) {
+    ask_about_link(std::move(pressed), std::move(*question), window, cx);
+  } else if (auto* file = std::get_if<OpenFile>(&opening)) {
+    file->server = connections_.current().label;
+    cx.app().defer([viewer = pointer_.items().viewer(), file = std::move(*file)](vantor::App& app) {
+      viewer(file, app);
+    });
+  } else if (auto* problem = std::get_if<TellProblem>(&opening)) {
+    show_error(std::move(problem->text), cx);
   }
+}
+
+/// Underlines the words that name files, once the pane's brain has said which do.
+void Corvel::check_paths(Context& cx) {
+  if (!can_select()) return;
+  std::optional<PathBatch> batch = pointer_.items().next_batch(shown_);
+  if (pointer_.items().underline(shown_)) cx.notify();
+  if (!batch) return;
+  cx.spawn([batch = *std::move(batch)](vantor::WeakEntity<Corvel> view,
+                                       vantor::AsyncContext cx) -> vantor::Future<void> {
+      co_await cx.timer(std::chrono::milliseconds(75));
+      if (batch.token.expired()) co_return;
+      FoundPaths found =
+          co_await cx.background().spawn([batch] { return check_screen_paths(batch); });
+      (void)view.update(cx, [&](Corvel& self, Context& cx) {
+        if (self.pointer_.items().finish(batch, std::move(found))) self.check_paths(cx);
+      });
+    }).detach();
+}
+
+// ---- What keys do there ----
+
+void Corvel::copy_selection(const vantor::KeyPress&, Window&, Context& cx) {
+  if (auto text = pointer_.selected_text())
+    cx.app().write_to_clipboard(vantor::ClipboardItem::from_text(*std::move(text)));
+}
+
+void Corvel::show_typed_text(Context& cx) {
+  resume_before_input(cx);
+  scroll_to_live_end(cx);
 }
 
 void Corvel::scroll_to_live_end(Context& cx) {

@@ -65,7 +65,7 @@ class Permission {
 void Corvel::apply(SessionEvent::PermissionRequested& asked, Window& window, Context& cx) {
   Permission permission(std::move(asked.reply));
   if (std::exchange(is_permission_asked_, true)) return;  // one at a time
-  discard_selection();
+  pointer_.discard_selection();
   jump_.close();
   composition_.clear();
   auto answered = [permission = std::move(permission)](bool is_yes, Corvel& self,

@@ -35,9 +35,7 @@ static auto call(void (Corvel::*operation)(const Event&, vantor::Window&, Corvel
 // ---- The window ----
 
 AnyElement Corvel::render(Window& window, Context& cx) {
-  check_picture(cx);
-  check_dictation(window, cx);
-  check_drop(cx);
+  check_errands(window, cx);
   if (palette_.take_lost_focus()) {
     window.focus(focus_);
     title_.reset();  // the settings had given the window another one
@@ -66,8 +64,8 @@ AnyElement Corvel::render(Window& window, Context& cx) {
   // Its buttons work whatever fills the window.
   if (!memory_.is_awaiting() && !message_.is_waiting()) root.child(render_status_bar(window, cx));
   add_layers(false);
-  if (auto hint = drop_hint(window)) root.child(drop_card(*hint, metrics_, window));
-  render_dictation(root, window);
+  if (auto hint = drop_.hint(*this, window)) root.child(drop_card(*hint, metrics_, window));
+  dictation_.render(root, *this, window);
   if (!top || top->takes_text(*this)) {
     auto take_text = [view = cx.entity(), focus = focus_](const Bounds& bounds, Window& window,
                                                           App&) {
@@ -82,12 +80,18 @@ AnyElement Corvel::render(Window& window, Context& cx) {
       .on_key_up(call(&Corvel::on_key_up, cx))
       // Files are also dragged over what is around the terminal.
       .on_mouse_move(cx.listener([](Corvel& self, const vantor::PointerMove&, Window& window,
-                                    Context& cx) { self.drag_files(window, cx); }))
-      .on_drop<vantor::ExternalPaths>(call(&Corvel::drop_files, cx))
+                                    Context& cx) { self.drop_.drag(self, window, cx); }))
+      .on_drop<vantor::ExternalPaths>(
+          cx.listener([](Corvel& self, const vantor::ExternalPaths& files, Window& window,
+                         Context& cx) { self.drop_.drop(files, self, window, cx); }))
       .on_action<corvel_appearance::OpenSettings>(
           cx.listener([](Corvel& self, const auto&, Window& window, Context& cx) {
             self.open_settings(window, cx);
           }));
+}
+
+void Corvel::check_errands(const Window& window, Context& cx) {
+  for (Errand* errand : errands_) errand->check(*this, window, cx);
 }
 
 /// The frame takes on the colour of what it is around.
@@ -209,7 +213,7 @@ void Corvel::size_grid(Window& window, Context& cx) {
                                      terminal_face_setting(cx));
   bool keeps_selection = metrics == metrics_ && can_use_terminal() && !typing_.is_pending() &&
                          composition_.is_empty() && window.is_focused(focus_) && !shelf_.is_shown();
-  if (!keeps_selection) discard_selection();
+  if (!keeps_selection) pointer_.discard_selection();
   metrics_ = metrics;
 
   headless::PaneSize size{.cell_width = metrics.cell_width,

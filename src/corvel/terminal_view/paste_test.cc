@@ -181,6 +181,18 @@ TEST(Paste, APictureStaysWithItsPane) {
   EXPECT_EQ(terminal.worker.asked(), "y");
 }
 
+TEST(Paste, APictureEndsWhenSomethingElseComesInFront) {
+  Pasting terminal;
+  Desk& desk = terminal.desk;
+  terminal.press_paste();
+  auto upload = terminal.next<PasteImage::Upload>();
+  ASSERT_TRUE(upload);
+  desk.press("ctrl-,", platform::VK_OEM_COMMA);
+  desk.settle();
+  upload->store(terminal.shelf, std::move(upload->reply));
+  EXPECT_EQ(terminal.shelf->stored, "") << "nobody wants it";
+}
+
 TEST(Paste, APictureThatIsLostWithItsConnectionTakesItsCommandAlong) {
   Pasting terminal;
   Desk& desk = terminal.desk;

@@ -1,0 +1,113 @@
+#include "corvel/terminal_view/drop_errand.h"
+
+#include <chrono>
+#include <utility>
+
+#include "corvel/terminal_view/corvel.h"
+#include "vantor/platform/receive.h"
+#include "vantor/window/active_drag.h"
+
+namespace corvel {
+
+using vantor::ExternalPaths;
+
+static const ExternalPaths* dragged_files(const vantor::App& app) {
+  return app.active_drag ? app.active_drag->value_as<ExternalPaths>() : nullptr;
+}
+
+/// None while something else has the user's attention.
+std::optional<SpaceDropTarget> DropErrand::target(const Corvel& corvel) const {
+  if (!corvel.is_uncovered() || corvel.typing().must_queue()) return {};
+  return find_drop_target(corvel.shown()->in_use(), connections_.current().label);
+}
+
+DropAim DropErrand::aim(const ExternalPaths& files, const Corvel& corvel,
+                        const Window& window) const {
+  const vantor::Point place = window.mouse_position();
+  const bool is_over_cell =
+      pixel_to_cell(corvel.metrics(), place) && !shelf_.corner_badge().covers(place, window);
+  return {target(corvel), files.paths.size(), is_over_cell};
+}
+
+// ---- The drag ----
+
+bool DropErrand::drag(const Corvel& corvel, const Window& window, Context& cx) {
+  const ExternalPaths* files = dragged_files(cx);
+  if (!files) return false;
+  const bool had_selection = pointer_.discard_selection();
+  if (drop_.move(aim(*files, corvel, window)) || had_selection) cx.notify();
+  return true;
+}
+
+void DropErrand::drop(const ExternalPaths& files, Corvel& corvel, const Window& window,
+                      Context& cx) {
+  pointer_.discard_selection();
+  cx.notify();
+  auto target = drop_.take(aim(files, corvel, window));
+  if (!target) return corvel.flash_notice(std::move(target.error()), cx);
+  auto copy = start_space_drop(*target, files.paths);
+  if (!copy) return expire_text(drop_.show(std::move(copy.error())), cx);
+  const uint64_t number = drop_.begin_copy(*std::move(target), std::move(copy->keeps_going));
+  follow_copy(number, std::move(copy->news), cx);
+}
+
+// ---- The copy ----
+
+void DropErrand::follow_copy(uint64_t copy, base::Receiver<DropNews> news, Context& cx) {
+  cx.spawn([this, copy, news = std::move(news)](vantor::WeakEntity<Corvel> view,
+                                                vantor::AsyncContext cx) -> vantor::Future<void> {
+      bool goes_on = true;
+      while (goes_on) {
+        std::optional<DropNews> next = co_await vantor::next(news);
+        const DropNews told = next ? *std::move(next) : DropNews{"Копирование прервано", true};
+        auto is_wanted = view.update(
+            cx, [&](Corvel& corvel, Context& cx) { return tell(copy, told, corvel, cx); });
+        goes_on = is_wanted.value_or(false) && !told.is_last;
+      }
+    }).detach();
+}
+
+bool DropErrand::tell(uint64_t copy, const DropNews& news, const Corvel& corvel, Context& cx) {
+  check(corvel, cx);
+  if (!drop_.tell(copy, news)) return false;
+  if (news.is_last) expire_text(copy, cx);
+  cx.notify();
+  return true;
+}
+
+void DropErrand::expire_text(uint64_t number, Context& cx) {
+  cx.spawn([this, number](vantor::WeakEntity<Corvel> view,
+                          vantor::AsyncContext cx) -> vantor::Future<void> {
+      co_await cx.timer(std::chrono::seconds(30));
+      (void)view.update(cx, [&](Corvel&, Context& cx) {
+        if (drop_.expire(number)) cx.notify();
+      });
+    }).detach();
+}
+
+// ---- What ends it ----
+
+void DropErrand::check(const Corvel& corvel, Context& cx) {
+  if (drop_.is_idle()) return;
+  if (drop_.check(dragged_files(cx) != nullptr, target(corvel))) cx.notify();
+}
+
+void DropErrand::reset(Context& cx) {
+  if (drop_.reset()) cx.notify();
+}
+
+bool DropErrand::answer(const vantor::KeyPress& press, Context& cx) {
+  const bool is_answer = press.keystroke.key == "escape" && !drop_.is_idle();
+  reset(cx);
+  return is_answer;
+}
+
+// ---- What is seen ----
+
+std::optional<DropHint> DropErrand::hint(const Corvel& corvel, const Window& window) const {
+  const bool is_seen =
+      corvel.can_select() && !corvel.typing().must_queue() && corvel.has_focus(window);
+  return is_seen ? drop_.hint() : std::nullopt;
+}
+
+}  // namespace corvel
