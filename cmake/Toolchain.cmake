@@ -10,7 +10,7 @@ if(DEFINED ENV{CORVEL_BATCH})
 elseif(CORVEL_SANITIZE)
   set(CORVEL_BATCH 1)
 else()
-  set(CORVEL_BATCH 16)
+  set(CORVEL_BATCH 40)
 endif()
 
 set(CMAKE_CXX_STANDARD 23)
@@ -30,13 +30,14 @@ if(CCACHE)
   endforeach()
 endif()
 
-add_compile_options(-Wall -Wextra)
-if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
-  add_compile_options(-Wno-deprecated-declarations -Wno-missing-designated-field-initializers)
+if(NOT CORVEL_SANITIZE)
+  add_compile_options(-w)  # ./test has seen to them, and looking for them takes time
+elseif(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+  add_compile_options(-Wall -Wextra -Wno-deprecated-declarations -Wno-missing-designated-field-initializers)
 else()
-  # g++ 12 sees these where there is nothing to see.
-  add_compile_options(-Wno-maybe-uninitialized -Wno-array-bounds -Wno-stringop-overflow -Wno-restrict
-    -Wno-missing-field-initializers)
+  # g++ 12 sees the last ones where there is nothing to see.
+  add_compile_options(-Wall -Wextra -Wno-missing-field-initializers
+    -Wno-maybe-uninitialized -Wno-array-bounds -Wno-stringop-overflow -Wno-restrict)
 endif()
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
 set(CMAKE_CXX_FLAGS_DEBUG "-Og -g1")
