@@ -85,7 +85,7 @@ static void choose(Motion motion, vantor::App& app) {
       [motion](CaretSettings& settings, vantor::App&) { settings.choose_caret_motion(motion); });
 }
 
-struct PaletteLayer::Errand {
+struct PaletteLayer::EffectHandler {
   PaletteLayer& layer;
   Corvel& corvel;
   Window& window;
@@ -134,7 +134,7 @@ void PaletteLayer::act(PaletteAction action, Corvel& corvel, Window& window, Con
 
 void PaletteLayer::carry_out(std::optional<PaletteEffect> effect, Corvel& corvel, Window& window,
                              Context& cx) {
-  if (effect) std::visit(Errand{*this, corvel, window, cx}, effect->what);
+  if (effect) std::visit(EffectHandler{*this, corvel, window, cx}, effect->what);
   follow_page(window, cx);
   cx.notify();
 }

@@ -50,7 +50,7 @@ class PaletteLayer final : public Layer {
 
  private:
   /// An operation for each kind of effect.
-  struct Errand;
+  struct EffectHandler;
 
   void act(PaletteAction action, Corvel& corvel, Window& window, Context& cx);
   /// Also where nothing but the palette has changed.
