@@ -8,22 +8,9 @@
 namespace corvel {
 namespace {
 
-struct OpenableItemsTest : ::testing::Test {
-  OpenableItemsTest() { show(pane); }
+struct OpenableItemsTest : ::testing::Test, ShownWithoutWindow {
+  OpenableItemsTest() : ShownWithoutWindow("/w/a.c:7 /w/b.c") {}
 
-  void show(Pane& pane) {
-    shown.show(
-        ActivePane({.row = {.instance_uuid = worker.connected->instance_uuid(), .pane_id = pane.id},
-                    .epoch = pane.epoch,
-                    .glass = pane.glass,
-                    .wake = pane.wake,
-                    .brain = worker.connected}));
-    shown.look(ShownPane::Look::Always);
-  }
-  void print(std::string_view text) {
-    pane.print(text);
-    shown.look(ShownPane::Look::Always);
-  }
   /// What the user presses and lets go of on the first cell.
   OpenItem press(OpenableItems& items) {
     SelectionGesture gesture{.pane = shown->key(),
@@ -32,9 +19,6 @@ struct OpenableItemsTest : ::testing::Test {
     return {gesture.item.value(), gesture.press_cell, gesture.pane, gesture.file};
   }
 
-  Worker worker;
-  Pane pane{worker, "p1", "/w/a.c:7 /w/b.c"};
-  ShownPane shown;
   OpenableItems items{[](OpenFile, vantor::App&) {}};
 };
 

@@ -12,22 +12,8 @@ using vantor::Modifiers;
 using vantor::MouseButton;
 using vantor::Point;
 
-struct TerminalPointerTest : ::testing::Test {
-  TerminalPointerTest() { show(pane); }
-
-  void show(Pane& pane) {
-    shown.show(
-        ActivePane({.row = {.instance_uuid = worker.connected->instance_uuid(), .pane_id = pane.id},
-                    .epoch = pane.epoch,
-                    .glass = pane.glass,
-                    .wake = pane.wake,
-                    .brain = worker.connected}));
-    shown.look(ShownPane::Look::Always);
-  }
-  void print(std::string_view text) {
-    pane.print(text);
-    shown.look(ShownPane::Look::Always);
-  }
+struct TerminalPointerTest : ::testing::Test, ShownWithoutWindow {
+  TerminalPointerTest() : ShownWithoutWindow("hello https://example.org/a") {}
 
   void press(Point at, Modifiers held = {}) {
     pointer.press({.button = MouseButton::Left, .position = at, .modifiers = held});
@@ -44,9 +30,6 @@ struct TerminalPointerTest : ::testing::Test {
          .delta = {.unit = vantor::ScrollDelta::Unit::Lines, .amount = {0, lines}}});
   }
 
-  Worker worker;
-  Pane pane{worker, "p1", "hello https://example.org/a"};
-  ShownPane shown;
   const CellMetrics metrics{
       .cell_width = 10, .row_pitch = 20, .cols = Pane::columns, .rows = Pane::rows};
   TerminalPointer pointer{shown, metrics, {}};

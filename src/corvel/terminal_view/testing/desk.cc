@@ -162,6 +162,21 @@ std::string told_to_servers(Desk& desk) {
   return text.value_or("nothing");
 }
 
+void ShownWithoutWindow::show(Pane& pane) {
+  shown.show(
+      ActivePane({.row = {.instance_uuid = worker.connected->instance_uuid(), .pane_id = pane.id},
+                  .epoch = pane.epoch,
+                  .glass = pane.glass,
+                  .wake = pane.wake,
+                  .brain = worker.connected}));
+  shown.look(ShownPane::Look::Always);
+}
+
+void ShownWithoutWindow::print(std::string_view text) {
+  pane.print(text);
+  shown.look(ShownPane::Look::Always);
+}
+
 Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Servers others,
            OpenWorker open)
     : servers(std::move(others)) {

@@ -71,6 +71,17 @@ struct Pane {
       id, worker.connected->connection, worker.connected->resend, glass);
 };
 
+/// The pane that a terminal view would show, for parts that are tried without a window.
+struct ShownWithoutWindow {
+  explicit ShownWithoutWindow(std::string_view text) : pane(worker, "p1", text) { show(pane); }
+  void show(Pane& pane);
+  void print(std::string_view text);
+
+  Worker worker;
+  Pane pane;
+  ShownPane shown;
+};
+
 /// Where a source leads to; null where no brain runs.
 using Servers = std::vector<std::pair<SourceKind, Worker*>>;
 
