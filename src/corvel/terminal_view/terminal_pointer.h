@@ -2,9 +2,10 @@
 // says when it may, and carries out what it leads to.
 //
 //   the button goes down   pointer.press(press)
-//   the pointer moves      if (pointer.button() ? pointer.drag(move) : pointer.hover(place))
-//   ...draw the button comes up    PointerEffect effect = pointer.release(release) the wheel turns
-//   PointerEffect effect = pointer.turn_wheel(wheel) something else opens   pointer.leave()
+//   the pointer moves      if (pointer.button() ? pointer.drag(move) : pointer.hover(place)) draw()
+//   the button comes up    PointerEffect effect = pointer.release(release)
+//   the wheel turns        PointerEffect effect = pointer.turn_wheel(wheel)
+//   something else opens   pointer.leave()
 #pragma once
 #include <optional>
 #include <string>

@@ -7,9 +7,11 @@
 //
 //   FarShells work("work", {"mail", "irc"}, clock);
 //   work.ran = [](const std::string& shell, const std::string& line) { ... };
-//   Desk desk({}, {}, {...}, [&](const SourceKind&, const std::string&) { return work.connect();
-//   }); work.cut();                                   // and as time passes while (work.run())
-//   desk.settle();
+//   auto open = [&](const SourceKind&, const std::string&) { return work.connect(); };
+//   Desk desk({}, {}, {...}, open);
+//   work.cut();
+//
+//   while (work.run()) desk.settle();   // and as time passes
 #pragma once
 #include <chrono>
 #include <cstdint>
