@@ -57,7 +57,9 @@ void GlassClock::run_forever() {
     if (entries_.empty()) {
       changed_.wait(lock);
     } else {
-      changed_.wait_until(lock, std::ranges::min_element(entries_, {}, &Entry::deadline)->deadline);
+      // A copy: it is read again after the wait, in which others change the entries.
+      const base::Instant next = std::ranges::min_element(entries_, {}, &Entry::deadline)->deadline;
+      changed_.wait_until(lock, next);
     }
   }
 }

@@ -282,6 +282,14 @@ TEST(GlassClock, TheProcessHasOneThatRunsByItself) {
   glass_clock().schedule(sleeper, glass_clock().now() + std::chrono::hours(1));
   glass_clock().schedule(sleeper, glass_clock().now() + milliseconds(2));
   EXPECT_TRUE(receiver.recv_until(glass_clock().now() + std::chrono::seconds(10)));
+
+  // Others come while it waits, and what it waits for moves in memory.
+  std::vector<std::shared_ptr<Sleeper>> others;
+  for (int i = 0; i < 100; ++i) {
+    others.push_back(std::make_shared<Sleeper>());
+    glass_clock().schedule(others.back(), glass_clock().now() + std::chrono::hours(1));
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+  }
 }
 
 // ---- Listeners ----
