@@ -24,16 +24,16 @@ using namespace std::chrono_literals;
 using corvel::DropNews;
 using ::testing::HasSubstr;
 
-constexpr char instance[] = "drops";
+constexpr char brain_name[] = "drops";
 
 struct DropsTest : testing::Test {
   DropsTest() {
     setenv("HOME", home.path().c_str(), 1);
     setenv("SHELL", "/bin/sh", 1);
-    brain = Brain::start(instance, start_shells({"PS1=> ", "PATH=/usr/bin:/bin"})).value();
+    brain = Brain::start(brain_name, start_shells({"PS1=> ", "PATH=/usr/bin:/bin"})).value();
     thread = std::thread([this] { brain->run(); });
 
-    pane.emplace(instance);
+    pane.emplace(brain_name);
   }
   ~DropsTest() {
     pane.reset();

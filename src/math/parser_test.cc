@@ -4,14 +4,12 @@
 
 #include <sstream>
 
+#include "testing/repeated.h"
+
 namespace math {
 namespace {
 
-std::string repeated(std::string_view text, int count) {
-  std::string all;
-  while (count-- > 0) all += text;
-  return all;
-}
+using ::testing::repeated;
 
 TEST(FormulaSource, IsWhatLooksLikeMathematics) {
   const std::string formulas[] = {

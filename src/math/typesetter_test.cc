@@ -5,14 +5,12 @@
 #include <algorithm>
 #include <numeric>
 
+#include "testing/repeated.h"
+
 namespace math {
 namespace {
 
-std::string repeated(std::string_view text, int count) {
-  std::string all;
-  while (count-- > 0) all += text;
-  return all;
-}
+using ::testing::repeated;
 
 TEST(Typesetter, LeavesAMarginAndStandsOnTheBaseLine) {
   Typesetter typesetter;

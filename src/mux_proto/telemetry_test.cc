@@ -6,14 +6,15 @@
 #include "base/json/parse.h"
 #include "base/json/write.h"
 #include "mux_proto/telemetry_tracker.h"
+#include "testing/moment.h"
 
 namespace mux_proto {
 namespace {
 
 using std::chrono::milliseconds;
+using ::testing::start;
 
 const std::string id = "0123456789abcdef";
-const base::Instant start{std::chrono::hours(1)};
 
 Stamp stamp(uint64_t sequence = 1) {
   return {.epoch = id, .sequence = sequence, .age_ms = 100, .ttl_ms = 10'000};

@@ -14,12 +14,9 @@ constexpr SlotId here{1};
 constexpr SlotId there{2};
 constexpr char work[] = "Проект[Сборка: make vim | Логи: tail~] Игры[: bash]";
 
-PaneKey pane(std::string id) {
-  return {"local", "brain", std::move(id)};
-}
-
 struct Story {
-  explicit Story(std::string_view session = work, std::optional<PaneKey> active = pane("p1")) {
+  explicit Story(std::string_view session = work,
+                 std::optional<PaneKey> active = sample_pane("p1")) {
     palette.set_source(here, "local", active);
     palette.set_server_label("Локально");
     changes_to(session);
@@ -112,8 +109,8 @@ TEST(Palette, OpensWhatIsChosenAndWaitsForIt) {
   story.answer(ManageOutcome::Created{"p2", "/gone"});
   EXPECT_EQ(story.message(), "Открытие терминала…");
   EXPECT_EQ(story.palette.folder_notice(), "Папка /gone недоступна. Открыта /home/me");
-  EXPECT_FALSE(story.palette.awaits(pane("p1")));
-  EXPECT_TRUE(story.palette.awaits(pane("p2")));
+  EXPECT_FALSE(story.palette.awaits(sample_pane("p1")));
+  EXPECT_TRUE(story.palette.awaits(sample_pane("p2")));
 
   Story fails;
   EXPECT_EQ(fails.press(Button::NewTab), "create tab in s1");
@@ -134,9 +131,9 @@ TEST(Palette, ANewSessionIsOneThatWasNotThere) {
   Story story;
   story.go_to("Новая сессия");
   EXPECT_EQ(story.press(Button::Filter), "attach");
-  EXPECT_FALSE(story.palette.awaits(pane("p1")));
+  EXPECT_FALSE(story.palette.awaits(sample_pane("p1")));
   EXPECT_FALSE(story.palette.awaits({"local", "another", "p9"}));
-  EXPECT_TRUE(story.palette.awaits(pane("p9")));
+  EXPECT_TRUE(story.palette.awaits(sample_pane("p9")));
   story.palette.show_list_error("no shell");
   EXPECT_EQ(story.message(), "! no shell");
   EXPECT_FALSE(story.palette.sessions().selected());
@@ -145,7 +142,7 @@ TEST(Palette, ANewSessionIsOneThatWasNotThere) {
   first.go_to("Новая сессия");
   EXPECT_EQ(first.press(Button::Filter), "attach");
   first.changes_to(work);
-  EXPECT_TRUE(first.palette.awaits(pane("p1"))) << "it is listed before it opens";
+  EXPECT_TRUE(first.palette.awaits(sample_pane("p1"))) << "it is listed before it opens";
 }
 
 TEST(Palette, DetachingEndsWithoutAWordOrWithTheServersOwn) {
@@ -371,7 +368,7 @@ TEST(Palette, WithSeveralServersItOpensAndCreatesOnAnyOfThem) {
   other = sample_session("Дом[: htop ssh~ | 2: bash]");
   connect();
   story.answer(ManageOutcome::Created{"p3", {}});
-  EXPECT_TRUE(story.palette.awaits(pane("p3")));
+  EXPECT_TRUE(story.palette.awaits(sample_pane("p3")));
   story.palette.lose_connection(there, "gone");
   EXPECT_EQ(story.message(), unconfirmed + " gone");
   story.press(Button::NewSpace);
@@ -532,11 +529,11 @@ TEST(Palette, TheNextOneBeginsWhereTheLastOneEnded) {
   story.go_to("Сборка");
   story.palette.expand_selected(true);
   Palette next(story.palette.memory());
-  next.set_source(here, "local", pane("p1"));
-  next.show_sessions({.target = "local", .session = sample_session(work)}, pane("p1"), "");
+  next.set_source(here, "local", sample_pane("p1"));
+  next.show_sessions({.target = "local", .session = sample_session(work)}, sample_pane("p1"), "");
   const std::optional<RowKey>& selected = next.sessions().selected_key();
   ASSERT_TRUE(selected && selected->pane());
-  EXPECT_EQ(*selected->pane(), pane("p1")) << "the terminal that is shown";
+  EXPECT_EQ(*selected->pane(), sample_pane("p1")) << "the terminal that is shown";
 
   story.palette.type("vim");
   memory = story.palette.memory();

@@ -7,17 +7,17 @@
 namespace corvel {
 namespace {
 
-constexpr SlotId here{1};
-constexpr SlotId there{2};
+constexpr SlotId this_machine{1};
+constexpr SlotId far_machine{2};
 
 std::vector<ConnectedServer> servers(
     std::string_view first = "Проект[Сборка: make vim! | Логи: tail] A[: bash]") {
-  return {{.slot = here,
+  return {{.slot = this_machine,
            .label = "Локально",
            .target = "local",
            .session = sample_session(first),
            .paused = {.spaces = {}, .tabs = {"t1"}}},
-          {.slot = there,
+          {.slot = far_machine,
            .label = "work",
            .target = "local",
            .session = sample_session("Дом[: htop ssh~]")}};
@@ -37,7 +37,7 @@ std::string shown(const ServerTree& list) {
 
 TEST(ServerTree, PutsAllServersIntoOneList) {
   ServerTree list;
-  list.show(servers(), {here, "p2"});
+  list.show(servers(), {this_machine, "p2"});
   EXPECT_EQ(shown(list),
             " Локально | панели: 4 · ждут: 1 · пауза: 1 · активный\n"
             "  Проект | панели: 3 · ждут: 1 · пауза: 1\n"
@@ -51,12 +51,12 @@ TEST(ServerTree, PutsAllServersIntoOneList) {
             "  Дом | панели: 2\n"
             "    htop | Ожидание · /home/me\n"
             "    ssh | Спит · /home/me\n");
-  list.toggle(here);
+  list.toggle(this_machine);
   EXPECT_EQ(shown(list).find("Проект"), std::string::npos);
   EXPECT_EQ(list.title(*list.selected_row()), "htop") << "the selected row is hidden";
   std::vector<ConnectedServer> one = servers();
   one.pop_back();
-  list.show(std::move(one), {here, "p2"});
+  list.show(std::move(one), {this_machine, "p2"});
   EXPECT_FALSE(list.is_open());
   EXPECT_EQ(shown(list), "");
 }
@@ -75,9 +75,9 @@ TEST(ServerTree, FindsAServerByItsNameAndWhatIsInIt) {
   };
   for (const Case& c : cases) {
     ServerTree list;
-    list.show(servers(), {here, "p2"});
-    list.toggle(here);
-    list.toggle(there);
+    list.show(servers(), {this_machine, "p2"});
+    list.toggle(this_machine);
+    list.toggle(far_machine);
     list.set_filter(FilterWords(c.typed));
     EXPECT_EQ(shown(list), c.rows) << c.typed;
   }
@@ -85,13 +85,13 @@ TEST(ServerTree, FindsAServerByItsNameAndWhatIsInIt) {
 
 TEST(ServerTree, StepsOverTabsAndKeepsItsRow) {
   ServerTree list;
-  list.show(servers(), {here, "p1"});
+  list.show(servers(), {this_machine, "p1"});
   auto selected = [&] { return list.title(*list.selected_row()); };
   list.move_selection(-1);
   EXPECT_EQ(selected(), "Проект") << "a tab can't be selected";
   list.move_selection(3);
   EXPECT_EQ(selected(), "tail");
-  list.show(servers("Новый[: x] Проект[Сборка: make vim | Логи: tail]"), {here, "p1"});
+  list.show(servers("Новый[: x] Проект[Сборка: make vim | Логи: tail]"), {this_machine, "p1"});
   EXPECT_EQ(selected(), "vim") << "the same pane, by its id";
   list.move_selection(100);
   EXPECT_EQ(selected(), "ssh");

@@ -8,10 +8,6 @@
 namespace corvel {
 namespace {
 
-PaneKey pane(std::string id) {
-  return {"local", "brain", std::move(id)};
-}
-
 SessionList list_of(std::string_view session, std::optional<PaneKey> active = {}) {
   SessionList list;
   list.show({.target = "local", .session = sample_session(session)}, std::move(active));
@@ -34,10 +30,10 @@ std::string shown(const SessionList& list, bool with_details = false) {
   return text;
 }
 
-constexpr char work[] = "Проект[Сборка: make vim! | Логи: tail~] Игры[: bash]";
+constexpr char busy[] = "Проект[Сборка: make vim! | Логи: tail~] Игры[: bash]";
 
 TEST(SessionList, TellsWhatIsInEachGroup) {
-  SessionList list = list_of(work, pane("p1"));
+  SessionList list = list_of(busy, sample_pane("p1"));
   list.set_server_label("Локально");
   EXPECT_EQ(shown(list, true),
             ">Проект | s1 · вкладки: 2 · панели: 3 · ждут: 1\n"
@@ -75,18 +71,18 @@ TEST(SessionList, LeavesWhatMatchesTheFilter) {
       {"nothing", ""},
   };
   for (const Case& c : cases) {
-    SessionList list = list_of(work, pane("p1"));
+    SessionList list = list_of(busy, sample_pane("p1"));
     list.type(c.typed);
     EXPECT_EQ(shown(list), c.rows) << c.typed;
   }
-  SessionList list = list_of(work);
+  SessionList list = list_of(busy);
   list.type("\tvi\x1bm");
   EXPECT_EQ(list.filter(), "vim");
   EXPECT_TRUE(list.detail(list.rows()[0]).contains("вкладки: 1 из 2 · панели: 1 из 3"));
 }
 
 TEST(SessionList, AnEmptiedFilterBringsTheSelectionBack) {
-  SessionList list = list_of(work);
+  SessionList list = list_of(busy);
   list.move_selection(1);
   const std::string before = shown(list);
   EXPECT_TRUE(before.contains(">Игры"));
@@ -105,7 +101,7 @@ TEST(SessionList, AnEmptiedFilterBringsTheSelectionBack) {
 TEST(SessionList, FavoritesComeFirstInTheirGroupsAndTheirGroupsToo) {
   SessionList list = list_of("A[x: 1 2 | y: 3 4] B[: 5] C[z: 6 7]");
   list.expand_all(true);
-  list.set_favorites({pane("p7"), pane("p4"), {"elsewhere", "brain", "p1"}});
+  list.set_favorites({sample_pane("p7"), sample_pane("p4"), {"elsewhere", "brain", "p1"}});
   EXPECT_EQ(shown(list),
             ">A\n  y\n   4\n   3\n  x\n   1\n   2\n C\n  z\n   7\n   6\n B\n   5\n Новая сессия\n");
   list.type("6");
@@ -143,7 +139,7 @@ TEST(SessionList, WithoutSessionsEnterOpensANewOne) {
 }
 
 TEST(SessionList, RightGoesInAndLeftGoesOut) {
-  SessionList list = list_of(work);
+  SessionList list = list_of(busy);
   std::string way;
   auto go = [&](bool right) {
     list.expand_selected(right);
@@ -165,23 +161,23 @@ TEST(SessionList, RightGoesInAndLeftGoesOut) {
 }
 
 TEST(SessionList, ShowsTheNamesOfAPaneUntilAskedAgain) {
-  SessionList list = list_of(work);
+  SessionList list = list_of(busy);
   list.expand_all(true);
-  list.select_pane(pane("p2"));
+  list.select_pane(sample_pane("p2"));
   ASSERT_TRUE(list.names());
   EXPECT_EQ(list.names()->tab, "Сборка");
-  list.select_pane(pane("p2"));
+  list.select_pane(sample_pane("p2"));
   EXPECT_FALSE(list.names());
-  list.select_pane(pane("p3"));
+  list.select_pane(sample_pane("p3"));
   EXPECT_FALSE(list.names()) << "it sleeps";
 }
 
 TEST(SessionList, ABrainWithoutATreeHasItsPanes) {
   SessionList list;
-  auto session = sample_session(work);
-  list.show({.target = "local", .panes = session->rows}, pane("p2"));
+  auto session = sample_session(busy);
+  list.show({.target = "local", .panes = session->rows}, sample_pane("p2"));
   list.set_paused({.spaces = {}, .tabs = {"t1"}});
-  list.set_favorites({pane("p4")});
+  list.set_favorites({sample_pane("p4")});
   EXPECT_EQ(shown(list, true),
             " bash | /home/me\n make | ‖ Пауза · /home/me\n>vim | ‖ Пауза · /home/me\n"
             " Новая сессия | Сервер\n Отсоединиться | Процесс продолжит работу\n");

@@ -129,7 +129,7 @@ TEST(Previews, HeadingsAreFoundByTheirNames) {
 
 // ---- Rows ----
 
-std::string rows_of(const Document& document) {
+std::string preview_of(const Document& document) {
   std::string shown, buffer;
   for (size_t i = 0; i < document.row_count(); ++i) {
     const RowForm form = document.form(i);
@@ -150,31 +150,32 @@ std::string rows_of(const Document& document) {
 
 TEST(Previews, TablesStandInColumns) {
   const std::string table = "|a|bcd|ef|\n|-:|:-:|--|\n|123|x|ж|";
-  EXPECT_EQ(rows_of(*open(table)), "│ ..a │ bcd │ ef │ \n│ 123 │ .x. │ ж. │ \n\n");
+  EXPECT_EQ(preview_of(*open(table)), "│ ..a │ bcd │ ef │ \n│ 123 │ .x. │ ж. │ \n\n");
 
   // One that is too wide has its cells cut between words.
   const std::string wide = "|one two|b|\n|-|-|\n|threefour|five six seven|";
   auto narrow = open(wide, {.wrap_columns = 16, .preview = PreviewLayout{16, nullptr}});
-  EXPECT_EQ(rows_of(*narrow), "[one][b]\n[two][]\n[three][five]\n[four][six]\n[][seven]\n\n");
+  EXPECT_EQ(preview_of(*narrow), "[one][b]\n[two][]\n[three][five]\n[four][six]\n[][seven]\n\n");
   const size_t seven = std::get<Matches>(narrow->find({"seven"}, {})).ranges.at(0).start;
   EXPECT_EQ(narrow->row_at(seven), 4u);
   EXPECT_TRUE(narrow->row(4).is_continuation);
-  EXPECT_EQ(rows_of(*narrow->laid_out({.preview = PreviewLayout{16, nullptr}})),
+  EXPECT_EQ(preview_of(*narrow->laid_out({.preview = PreviewLayout{16, nullptr}})),
             "│ one two.. │ b............. │ \n│ threefour │ five six seven │ \n\n");
 }
 
 TEST(Previews, CalloutsAndListsTakeRoomFromTheText) {
   auto document = open("- a\n  - bcdefgh\n\n> [!x]\n> abcdefghij\n\nklmnopqrstuvw",
                        {.wrap_columns = {}, .preview = PreviewLayout{11, nullptr}});
-  EXPECT_EQ(rows_of(*document), "• a\n  • bcdefgh\n│ x\n│ abcdef\n  ghij\nklmnopqrstuvw\n\n");
+  EXPECT_EQ(preview_of(*document), "• a\n  • bcdefgh\n│ x\n│ abcdef\n  ghij\nklmnopqrstuvw\n\n");
   document = document->laid_out({.wrap_columns = 6, .preview = PreviewLayout{11, nullptr}});
-  EXPECT_EQ(rows_of(*document), "• a\n  • bc\ndefgh\n│ x\n│ abcdef\n  ghij\nklmnop\nqrstuv\nw\n\n");
+  EXPECT_EQ(preview_of(*document),
+            "• a\n  • bc\ndefgh\n│ x\n│ abcdef\n  ghij\nklmnop\nqrstuv\nw\n\n");
 }
 
 TEST(Previews, WordsAreCutOnlyWhereNoRowHasRoomForThem) {
   auto document = open("one two  three\n\n> four sevensevens\n\n```\nint main() {}\n```\nодин два",
                        {.wrap_columns = 7, .preview = PreviewLayout{7, nullptr}});
-  EXPECT_EQ(rows_of(*document),
+  EXPECT_EQ(preview_of(*document),
             "one two\n three\n│ four\nsevense\nvens\nint mai\nn() {}\nодин\nдва\n\n");
 }
 

@@ -15,7 +15,7 @@ std::string key_text(std::initializer_list<std::string_view> fields) {
 }
 
 const std::string point(32, 'p');
-const std::string ed25519 = key_text({"ssh-ed25519", point});
+const std::string key_line = key_text({"ssh-ed25519", point});
 
 TEST(HostKey, IsReadInItsOneForm) {
   const std::string curve_point = "\x04" + std::string(96, 'p');
@@ -26,8 +26,8 @@ TEST(HostKey, IsReadInItsOneForm) {
     bool good;
   };
   const Case cases[] = {
-      {"ssh-ed25519", ed25519, true},
-      {"ssh-ed25519", ed25519 + " me@home", false},
+      {"ssh-ed25519", key_line, true},
+      {"ssh-ed25519", key_line + " me@home", false},
       {"ssh-ed25519", key_text({"ssh-ed25519", point, ""}), false},
       {"ssh-ed25519", key_text({"ssh-rsa", point}), false},
       {"ecdsa-sha2-nistp384", key_text({"ecdsa-sha2-nistp384", "nistp384", curve_point}), true},

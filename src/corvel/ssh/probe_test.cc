@@ -25,8 +25,8 @@ std::string bytes_of(const HostKey& key) {
   return *base::decode_base64(key.line.substr(key.line.find(' ') + 1));
 }
 
-const HostKey ed25519 = nobodys_host_key();
-const HostKey rsa = normalize_host_key("ssh-rsa", "AAAAB3NzaC1yc2EAAAABAwAAAAFV").value();
+const HostKey lab_key = nobodys_host_key();
+const HostKey lab_rsa_key = normalize_host_key("ssh-rsa", "AAAAB3NzaC1yc2EAAAABAwAAAAFV").value();
 
 TEST(KeyscanReport, GivesTheBestKeyOfTheRightServer) {
   const SshTarget usual{.host = "lab", .port = 22}, other{.host = "lab", .port = 2222};
@@ -38,16 +38,17 @@ TEST(KeyscanReport, GivesTheBestKeyOfTheRightServer) {
     SshTarget target;
   };
   const Case cases[] = {
-      {"# lab:22 SSH-2.0\n\nlab " + rsa.line + "\r\nLAB " + ed25519.line, ed25519.line, usual},
-      {"[lab]:22 " + rsa.line, rsa.line, usual},
-      {"[lab]:2222 " + rsa.line, rsa.line, other},
-      {"lab " + rsa.line, stranger, other},
-      {"lab2 " + rsa.line, stranger, usual},
-      {"lab " + rsa.line + " comment", unreadable, usual},
+      {"# lab:22 SSH-2.0\n\nlab " + lab_rsa_key.line + "\r\nLAB " + lab_key.line, lab_key.line,
+       usual},
+      {"[lab]:22 " + lab_rsa_key.line, lab_rsa_key.line, usual},
+      {"[lab]:2222 " + lab_rsa_key.line, lab_rsa_key.line, other},
+      {"lab " + lab_rsa_key.line, stranger, other},
+      {"lab2 " + lab_rsa_key.line, stranger, usual},
+      {"lab " + lab_rsa_key.line + " comment", unreadable, usual},
       {"lab ssh-dss AAAA", unreadable, usual},
       {"lab \xFF", unreadable, usual},
       {"# nothing\n", "Сервер не предложил поддерживаемый ключ SSH", usual},
-      {"lab " + rsa.line + "\nlab ssh-rsa AAAAB3NzaC1yc2EAAAABAwAAAAFX",
+      {"lab " + lab_rsa_key.line + "\nlab ssh-rsa AAAAB3NzaC1yc2EAAAABAwAAAAFX",
        "Для одного алгоритма SSH получены разные ключи сервера", usual},
   };
   for (const Case& c : cases)
@@ -112,8 +113,9 @@ TEST(KeyExchange, GivesTheKeyThatTheServerShows) {
     return bytes + std::string(40'000, '\x14');
   };
   const std::pair<std::string, std::string> cases[] = {
-      {greeting + version + usual + answer(ed25519, "ssh-ed25519"), ed25519.line},
-      {version + offer(exchange, "rsa-sha2-256") + answer(rsa, "rsa-sha2-256"), rsa.line},
+      {greeting + version + usual + answer(lab_key, "ssh-ed25519"), lab_key.line},
+      {version + offer(exchange, "rsa-sha2-256") + answer(lab_rsa_key, "rsa-sha2-256"),
+       lab_rsa_key.line},
       {greeting + "hello\n" + version, bad},
       {"SSH-1.99-x\r\n", bad},
       {std::string(256, 'x') + "\n", bad},
@@ -124,8 +126,8 @@ TEST(KeyExchange, GivesTheKeyThatTheServerShows) {
       {version + wrong_length(0xFFFFFFFC), bad},
       {version + offer("sntrup761x25519-sha512@openssh.com", "ssh-ed25519"),
        "SSH: нет общего алгоритма для проверки ключа сервера"},
-      {version + usual + answer(ed25519, "ssh-rsa"), bad},
-      {version + usual + answer(rsa, "ssh-ed25519"),
+      {version + usual + answer(lab_key, "ssh-rsa"), bad},
+      {version + usual + answer(lab_rsa_key, "ssh-ed25519"),
        "Повреждён или не поддерживается открытый ключ SSH"},
       {version + usual + usual, bad},
   };

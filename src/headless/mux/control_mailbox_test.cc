@@ -6,12 +6,13 @@
 #include <chrono>
 
 #include "mux_proto/frame.h"
+#include "testing/moment.h"
 
 namespace headless {
 namespace {
 
 using std::chrono::seconds;
-const base::Instant start{std::chrono::hours(1)};
+using ::testing::start;
 
 /// The frames that are written next, as "stream/kind:value".
 std::string take(ControlMailbox& mailbox, uint64_t signs_of_life = 0) {

@@ -4,11 +4,13 @@
 
 #include <chrono>
 
+#include "testing/moment.h"
+
 namespace headless {
 namespace {
 
 using std::chrono::seconds;
-const base::Instant start{std::chrono::hours(1)};
+using ::testing::start;
 
 /// What an opened pane gets: the inputs in a row, or "lost".
 std::string take(ResendStore& store, base::Instant now = start) {

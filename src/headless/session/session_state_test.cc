@@ -7,13 +7,14 @@
 
 #include "base/json/parse.h"
 #include "base/json/write.h"
+#include "testing/moment.h"
 
 namespace headless {
 namespace {
 
 using namespace std::chrono_literals;
 
-constexpr base::Instant start{std::chrono::hours(1)};
+using ::testing::start;
 
 json::Value value(std::string_view text) {
   return json::parse(text).value();

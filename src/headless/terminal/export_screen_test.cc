@@ -9,6 +9,7 @@
 
 #include "base/utf8.h"
 #include "brindle_terminal/testing/random_output.h"
+#include "testing/moment.h"
 
 namespace headless {
 namespace {
@@ -18,8 +19,7 @@ using brindle_terminal::Selection;
 using brindle_terminal::SelectionType;
 using brindle_terminal::Side;
 using parvex::CursorShape;
-
-constexpr base::Instant start{std::chrono::hours(1)};
+using ::testing::start;
 
 std::string text_of(const ScreenRow& row) {
   std::string text;

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "headless/terminal/terminal_text.h"
+#include "testing/moment.h"
 
 namespace headless {
 namespace {
@@ -12,8 +13,7 @@ namespace {
 using brindle_terminal::TermMode;
 using ondrel_vt::PointerShape;
 using std::chrono::milliseconds;
-
-constexpr base::Instant start{std::chrono::hours(1)};
+using ::testing::start;
 
 void feed(Terminal& terminal, std::string_view bytes) {
   terminal.lock()->feed_bytes(bytes, start);

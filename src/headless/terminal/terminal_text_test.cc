@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "headless/terminal/export_screen.h"
+#include "testing/moment.h"
 
 namespace headless {
 
@@ -12,7 +13,7 @@ void PrintTo(const ChangedRow& row, std::ostream* out) {
 
 namespace {
 
-constexpr base::Instant start{std::chrono::hours(1)};
+using ::testing::start;
 
 TEST(RowText, HasEachCharacterOnce) {
   auto terminal = Terminal::create(10, 2).value();

@@ -7,13 +7,13 @@
 namespace platform {
 namespace {
 
-Child shell(const char* script) {
+Child run_script(const char* script) {
   return start_child({.program = "/bin/sh", .arguments = {"-c", script}, .output = Stream::Pipe})
       .value();
 }
 
 TEST(PipeReader, KeepsTheStartAndReadsToTheEnd) {
-  Child child = shell("printf abc; head -c 300000 /dev/zero; exit 7");
+  Child child = run_script("printf abc; head -c 300000 /dev/zero; exit 7");
   std::string kept;
   PipeReader reader =
       PipeReader::start("reader", *std::move(child.output), keep_first(kept, 4)).value();
@@ -23,13 +23,13 @@ TEST(PipeReader, KeepsTheStartAndReadsToTheEnd) {
 }
 
 TEST(PipeReader, EndsEarlyWhenTheSinkOrItsOwnerWantsNoMore) {
-  Child endless = shell("exec cat /dev/zero");
+  Child endless = run_script("exec cat /dev/zero");
   PipeReader reader =
       PipeReader::start("reader", *std::move(endless.output), [](auto) { return false; }).value();
   EXPECT_TRUE(reader.finish());
   EXPECT_NE(endless.wait(), 0) << "nobody reads its output any more";
 
-  Child silent = shell("exec sleep 100");
+  Child silent = run_script("exec sleep 100");
   std::string kept;
   (void)PipeReader::start("reader", *std::move(silent.output), keep_first(kept, 4));
 }

@@ -5,15 +5,14 @@
 
 #include "vantor/elements/canvas.h"
 #include "vantor/elements/div.h"
+#include "vantor/elements/fake/colors.h"
 #include "vantor/elements/fake/shown_view.h"
 
 namespace vantor {
 namespace {
 
-const Hsla red = color_from_rgb_hex(0xFF0000);
-
-struct Save {
-  static constexpr std::string_view action_name = "test::Save";
+struct SaveLeaf {
+  static constexpr std::string_view action_name = "test::SaveLeaf";
 };
 
 /// A view that counts how often it is rendered.
@@ -40,7 +39,7 @@ struct Leaf {
         .hover(style().bg(red))
         .window_control(CaptionHit::Close)
         .on_click(note("click"))
-        .on_action<Save>(note("save"))
+        .on_action<SaveLeaf>(note("save"))
         .child(model ? *model->read(cx) : name)
         .child(canvas(
             [](const Bounds&, Window& window, App& app) {
@@ -133,7 +132,7 @@ TEST_F(CachedViews, GoOnToListen) {
   EXPECT_EQ(log_of([&] { shown.click({10, 30}); }), "root b root a b click ");  // hovered, focused
   EXPECT_EQ(shown.platform->cursor, CursorStyle::IBeam);
   drawn_after([](Root&, auto& cx) { cx.notify(); });
-  shown.app->bind_keys({KeyBinding::create("ctrl-s", Save{}).value()});
+  shown.app->bind_keys({KeyBinding::create("ctrl-s", SaveLeaf{}).value()});
   shown.draw();
   drawn_after([](Root&, auto& cx) { cx.notify(); });
   EXPECT_EQ(log_of([&] { shown.type("ctrl-s"); }), "save ");

@@ -4,14 +4,11 @@
 
 #include "vantor/elements/canvas.h"
 #include "vantor/elements/caption_glyph.h"
+#include "vantor/elements/fake/colors.h"
 #include "vantor/elements/fake/shown_view.h"
 
 namespace vantor {
 namespace {
-
-const Hsla red = color_from_rgb_hex(0xFF0000);
-const Hsla green = color_from_rgb_hex(0x00FF00);
-const Hsla blue = color_from_rgb_hex(0x0000FF);
 
 /// A view that renders what the test says.
 struct Drawing {

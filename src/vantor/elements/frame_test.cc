@@ -4,6 +4,7 @@
 
 #include "vantor/elements/canvas.h"
 #include "vantor/elements/div.h"
+#include "vantor/elements/fake/colors.h"
 #include "vantor/elements/fake/shown_view.h"
 #include "vantor/platform/frame_pacing.h"
 
@@ -12,14 +13,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-const Hsla red = color_from_rgb_hex(0xFF0000);
-const Hsla green = color_from_rgb_hex(0x00FF00);
-const Hsla blue = color_from_rgb_hex(0x0000FF);
-
-struct Page {
+struct DrawnPage {
   std::function<AnyElement(Window&, App&)> draw;
-  explicit Page(decltype(draw) draw) : draw(std::move(draw)) {}
-  AnyElement render(Window& window, EntityContext<Page>& cx) { return draw(window, cx); }
+  explicit DrawnPage(decltype(draw) draw) : draw(std::move(draw)) {}
+  AnyElement render(Window& window, EntityContext<DrawnPage>& cx) { return draw(window, cx); }
 };
 
 AnyElement empty(Window&, App&) {
@@ -42,7 +39,7 @@ TEST_F(Frames, AreDrawnNoFasterThanTheScreenShowsThem) {
   const Case cases[] = {{16'667, 8ms, false},   {16'667, 9ms, true}, {6'944, 10ms, false},
                         {6'944, 10500us, true}, {0, 9ms, false},     {0, 10ms, true}};
   for (const Case& c : cases) {
-    ShownView<Page> shown(empty);
+    ShownView<DrawnPage> shown(empty);
     frame_pacing.vsync_interval_us = c.refresh_us;
     shown.system->request_frame({.force_draw = true});
     shown.with_window([](Window& window, App&) { window.refresh(); });
@@ -61,22 +58,22 @@ TEST_F(Frames, AreDrawnNoFasterThanTheScreenShowsThem) {
 
 TEST_F(Frames, AreDrawnOnlyWhenThereIsSomethingNew) {
   int renders = 0;
-  ShownView<Page> shown([&](Window&, App&) { return ++renders, AnyElement(div()); });
+  ShownView<DrawnPage> shown([&](Window&, App&) { return ++renders, AnyElement(div()); });
   EXPECT_EQ(renders, 1);
   EXPECT_EQ(shown.system->frames_drawn, 1);
   shown.pass(1s);
   shown.system->request_frame();
   EXPECT_EQ(renders, 1);
-  shown.update([](Page&, auto& cx) { cx.notify(); });
+  shown.update([](DrawnPage&, auto& cx) { cx.notify(); });
   shown.pass(1s);
   EXPECT_EQ(renders, 2);
 }
 
 TEST_F(Frames, ThatCouldNotBeShownAreShownAtTheNextRequest) {
   int renders = 0;
-  ShownView<Page> shown([&](Window&, App&) { return ++renders, AnyElement(div()); });
+  ShownView<DrawnPage> shown([&](Window&, App&) { return ++renders, AnyElement(div()); });
   shown.system->can_draw = false;
-  shown.update([](Page&, auto& cx) { cx.notify(); });
+  shown.update([](DrawnPage&, auto& cx) { cx.notify(); });
   shown.pass(1s);
   shown.system->can_draw = true;
   shown.platform->fake_dispatcher->advance(1s);
@@ -87,7 +84,7 @@ TEST_F(Frames, ThatCouldNotBeShownAreShownAtTheNextRequest) {
 
 TEST_F(Frames, GoOnWhileAViewMoves) {
   int left = 3;
-  ShownView<Page> shown([&](Window& window, App&) {
+  ShownView<DrawnPage> shown([&](Window& window, App&) {
     if (--left > 0) window.request_animation_frame();
     return AnyElement(div());
   });
@@ -96,7 +93,7 @@ TEST_F(Frames, GoOnWhileAViewMoves) {
 }
 
 TEST_F(Frames, DrawDeferredElementsInFrontByTheirPriority) {
-  ShownView<Page> shown([](Window&, App&) -> AnyElement {
+  ShownView<DrawnPage> shown([](Window&, App&) -> AnyElement {
     auto deferring = [](const Hsla& color, uint64_t priority) -> AnyElement {
       return canvas(
           [=](const Bounds&, Window& window, App& app) {
@@ -121,7 +118,7 @@ TEST_F(Frames, DrawDeferredElementsInFrontByTheirPriority) {
 }
 
 TEST_F(Frames, StopAtPhasesOutOfOrder) {
-  ShownView<Page> shown(empty);
+  ShownView<DrawnPage> shown(empty);
   auto with_element = [&](auto f) {
     return [&shown, f] {
       shown.with_window([&](Window& window, App& app) { f(AnyElement(div()), window, app); });
@@ -153,7 +150,7 @@ TEST_F(Frames, StopAtPhasesOutOfOrder) {
 }
 
 TEST_F(Frames, CanHoldThousandsOfElementsInsideEachOther) {
-  ShownView<Page> shown([](Window&, App&) -> AnyElement {
+  ShownView<DrawnPage> shown([](Window&, App&) -> AnyElement {
     Div* inner = &div().size(1).bg(red);
     for (int i = 0; i < 3000; ++i) inner = &div().pl(0.01f).child(*inner);
     return *inner;
@@ -164,7 +161,7 @@ TEST_F(Frames, CanHoldThousandsOfElementsInsideEachOther) {
 TEST_F(Frames, TellWhoHasGotTheFocusAndWhoLostIt) {
   std::optional<FocusHandle> outer, inner;
   bool shows_inner = true;
-  ShownView<Page> shown([&](Window&, App& app) -> AnyElement {
+  ShownView<DrawnPage> shown([&](Window&, App& app) -> AnyElement {
     if (!outer) outer = app.new_focus_handle(), inner = app.new_focus_handle();
     Div& box = div().track_focus(*outer);
     return shows_inner ? box.child(div().track_focus(*inner)) : div();
@@ -202,7 +199,7 @@ TEST_F(Frames, TellWhoHasGotTheFocusAndWhoLostIt) {
 
 TEST_F(Frames, FollowTheWindow) {
   Size size;
-  ShownView<Page> shown([&](Window& window, App&) {
+  ShownView<DrawnPage> shown([&](Window& window, App&) {
     size = window.viewport_size();
     return AnyElement(div());
   });
@@ -229,7 +226,7 @@ TEST_F(Frames, FollowTheWindow) {
 }
 
 TEST_F(Frames, EndWithTheWindow) {
-  ShownView<Page> shown(empty);
+  ShownView<DrawnPage> shown(empty);
   bool may_close = false;
   shown.with_window([&](Window& window, App&) {
     window.on_should_close = [&](Window&, App&) { return may_close; };
@@ -253,13 +250,14 @@ TEST_F(Frames, NeedAWindowThatTheSystemOpens) {
   auto app = App::create(platform);
   platform->open_window_error = "no display";
   auto window =
-      open_window(*app, {}, [](Window&, App& app) { return app.create_entity<Page>(empty); });
+      open_window(*app, {}, [](Window&, App& app) { return app.create_entity<DrawnPage>(empty); });
   EXPECT_EQ(window.error().text, "no display");
   EXPECT_THAT(app->window_handles(), testing::IsEmpty());
 
   // Without a wish: in the middle of the display, and the next one a little below.
   for (float top : {108.0f, 143.0f}) {
-    (void)open_window(*app, {}, [](Window&, App& app) { return app.create_entity<Page>(empty); });
+    (void)open_window(*app, {},
+                      [](Window&, App& app) { return app.create_entity<DrawnPage>(empty); });
     EXPECT_EQ(platform->windows.back()->window_bounds.bounds, (Bounds{{192, top}, {1536, 864}}));
   }
 }

@@ -8,13 +8,12 @@
 
 #include "vantor/elements/canvas.h"
 #include "vantor/elements/div.h"
+#include "vantor/elements/fake/colors.h"
 #include "vantor/elements/fake/shown_view.h"
 #include "vantor/elements/uniform_list.h"
 
 namespace vantor {
 namespace {
-
-const Hsla red = color_from_rgb_hex(0xFF0000);
 
 /// Rows that are as wide as their number says, so that it can be read from the scene.
 struct Rows {

@@ -3,13 +3,12 @@
 
 #include "vantor/elements/canvas.h"
 #include "vantor/elements/div.h"
+#include "vantor/elements/fake/colors.h"
 #include "vantor/elements/fake/shown_view.h"
 #include "vantor/window/cached_view.h"
 
 namespace vantor {
 namespace {
-
-const Hsla red = color_from_rgb_hex(0xFF0000);
 
 struct Painting {
   std::function<void(Window&)> paint;

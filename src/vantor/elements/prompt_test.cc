@@ -8,16 +8,17 @@
 namespace vantor {
 namespace {
 
-struct Page {
+struct AskingPage {
   FocusHandle field;
   FocusHandle sheet;
   bool shows_sheet = false;
   std::string log;
-  explicit Page(EntityContext<Page>& cx)
+  explicit AskingPage(EntityContext<AskingPage>& cx)
       : field(cx.app().new_focus_handle()), sheet(cx.app().new_focus_handle()) {}
-  AnyElement render(Window&, EntityContext<Page>& cx) {
+  AnyElement render(Window&, EntityContext<AskingPage>& cx) {
     auto note = [&](const char* text) {
-      return cx.listener([text](Page& self, const auto&, Window&, auto&) { self.log += text; });
+      return cx.listener(
+          [text](AskingPage& self, const auto&, Window&, auto&) { self.log += text; });
     };
     Div& page = div()
                     .size_full()
@@ -45,7 +46,7 @@ class Prompts : public testing::Test {
     return answer;
   }
   std::string read_log() {
-    return shown.update([](Page& page, auto&) { return std::exchange(page.log, {}); });
+    return shown.update([](AskingPage& page, auto&) { return std::exchange(page.log, {}); });
   }
   /// Where a text begins.
   Point find(std::string_view word) {
@@ -58,11 +59,11 @@ class Prompts : public testing::Test {
   }
   bool page_has_focus() {
     return shown.with_window([](Window& window, App& app) {
-      return window.is_focused(window.root->downcast<Page>()->read(app)->field);
+      return window.is_focused(window.root->downcast<AskingPage>()->read(app)->field);
     });
   }
 
-  ShownView<Page> shown;
+  ShownView<AskingPage> shown;
 };
 
 TEST_F(Prompts, AreShownByTheSystemWhereItCan) {
@@ -81,7 +82,7 @@ TEST_F(Prompts, KeepTheWindowBehindThemFromAllInput) {
   shown.press({5, 5});
   shown.type("a");
   shown.with_window([](Window& window, App& app) {
-    window.focus(window.root->downcast<Page>()->read(app)->field);  // some other code
+    window.focus(window.root->downcast<AskingPage>()->read(app)->field);  // some other code
   });
   shown.type("b");
   EXPECT_EQ(read_log(), "");
@@ -96,7 +97,7 @@ TEST_F(Prompts, KeepTheWindowBehindThemFromAllInput) {
 
 TEST_F(Prompts, KeepTheKeysFromWhatOpensBehindThem) {
   auto answer = ask("Sure?", {"Yes", "Cancel"});
-  FocusHandle sheet = shown.update([](Page& page, auto& cx) {
+  FocusHandle sheet = shown.update([](AskingPage& page, auto& cx) {
     page.shows_sheet = true;
     cx.notify();
     return page.sheet;

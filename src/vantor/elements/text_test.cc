@@ -3,25 +3,23 @@
 #include <gtest/gtest.h>
 
 #include "vantor/elements/div.h"
+#include "vantor/elements/fake/colors.h"
 #include "vantor/elements/fake/shown_view.h"
 
 namespace vantor {
 namespace {
 
-const Hsla red = color_from_rgb_hex(0xFF0000);
-const Hsla blue = color_from_rgb_hex(0x0000FF);
-
 /// A text in a box of 100 pixels. Letters are 10 pixels wide, lines 20 high.
-struct Page {
+struct TextPage {
   std::function<AnyElement()> content;
-  explicit Page(std::function<AnyElement()> content) : content(std::move(content)) {}
-  AnyElement render(Window&, EntityContext<Page>&) {
+  explicit TextPage(std::function<AnyElement()> content) : content(std::move(content)) {}
+  AnyElement render(Window&, EntityContext<TextPage>&) {
     return div().w(100).text_size(20).line_height(20).child(content());
   }
 };
 
 std::string seen(std::function<AnyElement()> content) {
-  return ShownView<Page>(std::move(content)).seen();
+  return ShownView<TextPage>(std::move(content)).seen();
 }
 
 TEST(Text, WrapsCutsAndAligns) {
@@ -89,7 +87,7 @@ TEST(Text, AnUnderlineGoesOnInTheNextLineAndEndsWithIt) {
 
 TEST(Text, TellsWhereItsCharactersStand) {
   TextLayout layout;
-  ShownView<Page> shown([&]() -> AnyElement { return text("ab\ncd").track_layout(layout); });
+  ShownView<TextPage> shown([&]() -> AnyElement { return text("ab\ncd").track_layout(layout); });
   EXPECT_EQ(layout.bounds(), (Bounds{{0, 0}, {100, 40}}));
   EXPECT_EQ(layout.position_for_index(1), (Point{10, 0}));
   EXPECT_EQ(layout.position_for_index(3), (Point{0, 20}));
@@ -102,7 +100,7 @@ TEST(Text, TellsWhereItsCharactersStand) {
 }
 
 TEST(Text, IsShapedOnceForManyFrames) {
-  ShownView<Page> shown(
+  ShownView<TextPage> shown(
       []() -> AnyElement { return div().truncate().child("a text that is too long"); });
   int layouts = shown.platform->fake_text_system->layouts;
   for (int i = 0; i < 3; ++i) {

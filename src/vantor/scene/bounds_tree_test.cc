@@ -8,9 +8,8 @@
 namespace vantor {
 namespace {
 
-using enum PrimitiveKind;
-
 TEST(BoundsTree, WhatOverlapsComesLaterUnlessItsKindIsDrawnLaterAnyway) {
+  using enum PrimitiveKind;
   struct Case {
     PrimitiveKind below;
     PrimitiveKind kind;
@@ -31,6 +30,7 @@ TEST(BoundsTree, WhatOverlapsComesLaterUnlessItsKindIsDrawnLaterAnyway) {
 }
 
 TEST(BoundsTree, TouchingIsNoOverlap) {
+  using enum PrimitiveKind;
   BoundsTree tree;
   EXPECT_EQ(tree.insert({{0, 0}, {10, 10}}, Quad, Quad), 1u);
   EXPECT_EQ(tree.insert({{10, 0}, {10, 10}}, Shadow, Shadow), 1u);
@@ -53,7 +53,7 @@ TEST(BoundsTree, ThousandsOfRectanglesGetTheOrdersThatComparingAllGives) {
   for (int i = 0; i < 3000; ++i) {
     Bounds bounds{{length(900), length(600)}, {1 + length(40), 1 + length(40)}};
     auto kind = static_cast<PrimitiveKind>(random() % primitive_kinds);
-    std::pair<uint32_t, PrimitiveKind> highest{0, Shadow};
+    std::pair<uint32_t, PrimitiveKind> highest{0, PrimitiveKind::Shadow};
     for (const Inserted& other : all) {
       if (!bounds.intersect(other.bounds).is_empty())
         highest = std::max(highest, {other.order, other.kind});

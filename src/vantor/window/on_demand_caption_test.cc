@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "vantor/elements/div.h"
+#include "vantor/elements/fake/empty_view.h"
 #include "vantor/platform/fake/fake_platform.h"
 #include "vantor/window/open_window.h"
 
@@ -32,17 +33,13 @@ TEST(OnDemandCaption, FollowsTheWindow) {
   EXPECT_FALSE(caption.update(*caption.material, CaptionMode::System));
 }
 
-struct Empty {
-  AnyElement render(Window&, EntityContext<Empty>&) { return div(); }
-};
-
 TEST(OnDemandCaption, DoesWhatItsButtonsAreFor) {
   using Phase = OnDemandCaption::Phase;
   auto platform = std::make_shared<FakePlatform>();
   std::shared_ptr<App> app = App::create(platform);
   auto state = std::make_shared<CaptionState>(HighContrast{});
   WindowId id = open_window(*app, {.caption_state = state},
-                            [](Window&, App& app) { return app.create_entity<Empty>(); })
+                            [](Window&, App& app) { return app.create_entity<EmptyView>(); })
                     .value()
                     .id;
   std::shared_ptr<FakeWindowState> system = platform->windows.back();

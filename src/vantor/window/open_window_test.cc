@@ -3,20 +3,17 @@
 #include <gtest/gtest.h>
 
 #include "vantor/elements/div.h"
+#include "vantor/elements/fake/empty_view.h"
 #include "vantor/platform/fake/fake_platform.h"
 
 namespace vantor {
 namespace {
 
-struct Empty {
-  AnyElement render(Window&, EntityContext<Empty>&) { return div(); }
-};
-
 TEST(OpenWindow, PutsAWindowBesideTheActiveOneOnItsDisplay) {
   auto platform = std::make_shared<FakePlatform>();
   std::shared_ptr<App> app = App::create(platform);
   auto open = [&](const WindowOptions& options) {
-    auto build = [](Window&, App& app) { return app.create_entity<Empty>(); };
+    auto build = [](Window&, App& app) { return app.create_entity<EmptyView>(); };
     EXPECT_TRUE(open_window(*app, options, build));
     return platform->windows.back();
   };

@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "vantor/elements/fake/colors.h"
+
 namespace vantor {
 namespace {
-
-const Hsla red = color_from_rgb_hex(0xFF0000);
 
 TEST(Styles, AreRefinedFieldByField) {
   Style style;

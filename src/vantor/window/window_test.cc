@@ -5,18 +5,13 @@
 
 #include "vantor/elements/canvas.h"
 #include "vantor/elements/div.h"
+#include "vantor/elements/fake/colors.h"
+#include "vantor/elements/fake/empty_view.h"
 #include "vantor/elements/fake/shown_view.h"
 #include "vantor/window/cached_view.h"
 
 namespace vantor {
 namespace {
-
-const Hsla red = color_from_rgb_hex(0xFF0000);
-const Hsla green = color_from_rgb_hex(0x00FF00);
-
-struct Empty {
-  AnyElement render(Window&, EntityContext<Empty>&) { return div(); }
-};
 
 // ---- Views that are taken over from frame to frame ----
 
@@ -75,7 +70,7 @@ TEST(CachedViews, AreDrawnAgainWhenSomethingChangesThatTheyPainted) {
   auto widths = [&](float behind, float in_front) {
     return fmt::format("quad 0,0 {}x5 #ff0000\nquad 0,50 {}x5 #00ff00\n", behind, in_front);
   };
-  auto widen = [&](Entity<float> Bars::* bar) {
+  auto widen = [&](Entity<float> Bars::*bar) {
     shown.update([](auto&, auto& cx) { cx.notify(); });
     shown.draw();  // with what the last frame has
     Entity<float> width = (*bars.read(*shown.app)).*bar;
@@ -117,7 +112,8 @@ TEST(FileDrags, EndWithTheWindowOrWhenTheNextOneComes) {
     }
   };
   ShownView<Basket> shown;
-  (void)open_window(*shown.app, {}, [](Window&, App& app) { return app.create_entity<Empty>(); });
+  (void)open_window(*shown.app, {},
+                    [](Window&, App& app) { return app.create_entity<EmptyView>(); });
   FakeWindowState& closing = *shown.platform->windows.back();
   using enum FileDragging::Phase;
   closing.input(FileDragging{Enter, {3, 3}, {{"left behind"}}});
@@ -131,7 +127,7 @@ TEST(FileDrags, EndWithTheWindowOrWhenTheNextOneComes) {
 }
 
 TEST(Windows, MayChangeTheQuestionWhetherTheyMayCloseWhileItIsAsked) {
-  ShownView<Empty> shown;
+  ShownView<EmptyView> shown;
   std::string heard;
   shown.with_window([&](Window& window, App&) {
     std::string warning = "A program is still running in this window.";

@@ -74,4 +74,8 @@ std::shared_ptr<ProjectedSession> large_session(int panes) {
   return sample_session(text);
 }
 
+PaneKey sample_pane(std::string id) {
+  return {"local", "brain", std::move(id)};
+}
+
 }  // namespace corvel

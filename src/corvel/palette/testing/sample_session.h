@@ -3,8 +3,10 @@
 //   sample_session("Проект[Сборка: make vim! | Логи: tail~] Игры[: bash]")
 #pragma once
 #include <memory>
+#include <string>
 #include <string_view>
 
+#include "corvel/backend/active_pane_key.h"
 #include "corvel/backend/projected_session.h"
 
 namespace corvel {
@@ -15,5 +17,8 @@ std::shared_ptr<ProjectedSession> sample_session(std::string_view text, uint64_t
 
 /// Of so many panes, in more spaces than a window shows.
 std::shared_ptr<ProjectedSession> large_session(int panes);
+
+/// A pane of such a session.
+PaneKey sample_pane(std::string id);
 
 }  // namespace corvel

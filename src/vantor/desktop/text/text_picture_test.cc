@@ -94,8 +94,8 @@ class TextPicture : public testing::Test {
 };
 
 // Whatever else is installed.
-const Font hack{.family = "Corvel Embedded Mono H",
-                .fallbacks = {"Droid Sans Fallback", "Noto Color Emoji"}};
+const Font terminal_font{.family = "Corvel Embedded Mono H",
+                         .fallbacks = {"Droid Sans Fallback", "Noto Color Emoji"}};
 const Font fira{.family = "Corvel Embedded Mono F"};
 
 TEST_F(TextPicture, LooksTheSameInBothThemesAndScales) {
@@ -116,16 +116,16 @@ TEST_F(TextPicture, LooksTheSameInBothThemesAndScales) {
       at.y += std::ceil(size * 1.35f);
     };
     for (float size : {11.0f, 12.0f, 13.0f, 14.0f, 16.0f})
-      next("Quick brown fox 0O1lI| Файлы сервера", size, hack);
-    Font bold = hack;
+      next("Quick brown fox 0O1lI| Файлы сервера", size, terminal_font);
+    Font bold = terminal_font;
     bold.weight = 700;
     next("bold: error в строке 42 [main] 漢字", 13, bold);
-    Font italic = hack;
+    Font italic = terminal_font;
     italic.style = FontStyle::Italic;
     next("italic: see also комментарий", 13, italic);
     next("ligatures: a => b != c -> d www 0xFF", 13, fira);
-    next("漢字と仮名 服务器文件 ├─┤ ⠿⣿ ▁▃▅▇", 13, hack);
-    next("emoji 😀 ❤️ ⚡ 👩‍💻 🇫🇷 ✔ ok", 13, hack);
+    next("漢字と仮名 服务器文件 ├─┤ ⠿⣿ ▁▃▅▇", 13, terminal_font);
+    next("emoji 😀 ❤️ ⚡ 👩‍💻 🇫🇷 ✔ ok", 13, terminal_font);
     next("Interface: Настройки, Settings, AVATAR", 13, {.family = "DejaVu Sans"});
     expect_picture(sheet.name, finish());
   }
