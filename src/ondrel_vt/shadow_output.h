@@ -29,7 +29,7 @@ struct OpenNotification {
 };
 
 struct ShadowOutput {
-  explicit ShadowOutput(OscInterest interest) : interest(interest) {}
+  explicit ShadowOutput(OscInterest interest);
 
   /// In the order of the stream; the owner takes them out after each chunk.
   std::vector<ShadowEvent> events;

@@ -5,6 +5,30 @@
 
 namespace json {
 
+Value::Value() noexcept = default;
+Value::Value(Truth truth) : held_(truth.is_true) {}
+Value::Value(Whole number) {
+  if (number.is_negative) {
+    held_ = static_cast<int64_t>(number.bits);
+  } else {
+    held_ = number.bits;
+  }
+}
+Value::Value(double number) : held_(number) {}
+Value::Value(std::string text) : held_(std::move(text)) {}
+Value::Value(Array elements) : held_(std::move(elements)) {}
+Value::Value(Object members) : held_(std::move(members)) {}
+
+Value::~Value() = default;
+Value::Value(const Value&) = default;
+Value::Value(Value&&) noexcept = default;
+Value& Value::operator=(const Value&) = default;
+Value& Value::operator=(Value&&) noexcept = default;
+
+bool operator==(const Value& a, const Value& b) {
+  return a.held_ == b.held_;
+}
+
 std::optional<bool> Value::boolean() const {
   const bool* truth = std::get_if<bool>(&held_);
   return truth ? std::optional(*truth) : std::nullopt;

@@ -28,26 +28,27 @@ using Object = std::vector<Member>;
 
 class Value {
  public:
-  Value() = default;  // null
-  Value(std::nullptr_t) {}
+  Value() noexcept;  // null
+  Value(std::nullptr_t) noexcept : Value() {}
   template <std::same_as<bool> T>
-  Value(T truth) : held_(truth) {}
+  Value(T truth) : Value(Truth{truth}) {}
   /// Any integer; one that fits is held as unsigned, so equal numbers are equal values.
   template <std::integral T>
     requires(!std::same_as<T, bool>)
-  Value(T number) {
-    if (std::cmp_less(number, 0)) {
-      held_ = static_cast<int64_t>(number);
-    } else {
-      held_ = static_cast<uint64_t>(number);
-    }
-  }
-  Value(double number) : held_(number) {}
-  Value(std::string text) : held_(std::move(text)) {}
-  Value(std::string_view text) : held_(std::string(text)) {}
-  Value(const char* text) : held_(std::string(text)) {}
-  Value(Array elements) : held_(std::move(elements)) {}
-  Value(Object members) : held_(std::move(members)) {}
+  Value(T number) : Value(Whole{static_cast<uint64_t>(number), std::cmp_less(number, 0)}) {}
+  Value(double number);
+  Value(std::string text);
+  Value(std::string_view text) : Value(std::string(text)) {}
+  Value(const char* text) : Value(std::string(text)) {}
+  Value(Array elements);
+  Value(Object members);
+
+  // Not here: they take the compiler long, and half of all files include this one.
+  ~Value();
+  Value(const Value&);
+  Value(Value&&) noexcept;
+  Value& operator=(const Value&);
+  Value& operator=(Value&&) noexcept;
 
   bool is_null() const { return std::holds_alternative<std::monostate>(held_); }
   std::optional<bool> boolean() const;
@@ -79,9 +80,19 @@ class Value {
   void set_offset(uint32_t offset) { offset_ = offset; }
 
   /// Compares content, not places.
-  friend bool operator==(const Value& a, const Value& b) { return a.held_ == b.held_; }
+  friend bool operator==(const Value& a, const Value& b);
 
  private:
+  struct Truth {
+    bool is_true;
+  };
+  struct Whole {
+    uint64_t bits;
+    bool is_negative;
+  };
+  explicit Value(Truth truth);
+  explicit Value(Whole number);
+
   std::variant<std::monostate, bool, uint64_t, int64_t, double, std::string, Array, Object> held_;
   uint32_t offset_ = 0;
 };

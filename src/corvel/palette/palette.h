@@ -237,9 +237,7 @@ class Palette {
   void change_filter(F change);
   std::optional<PaletteEffect> submit_form();
   PaletteEffect submit_operation(decltype(ManageRequest::what) what, SlotId server, Source source);
-  PaletteEffect send(FarCommand command) {
-    return {PaletteEffect::Send{server_, std::move(command)}};
-  }
+  PaletteEffect send(FarCommand command);
   void open_form(decltype(PaletteForm::body) body, SlotId server);
   void close_form();
   const ProjectedSession* session_of(SlotId server) const;

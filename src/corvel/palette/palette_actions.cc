@@ -104,6 +104,10 @@ void Palette::expand_selected(bool expand) {
   scroll_to(Scroll::ToSelection);
 }
 
+PaletteEffect Palette::send(FarCommand command) {
+  return {PaletteEffect::Send{server_, std::move(command)}};
+}
+
 // ---- Rows ----
 
 Effect Palette::carry_out(PaletteAction::Pick& pick) {

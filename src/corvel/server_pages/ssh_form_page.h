@@ -4,12 +4,6 @@
 
 namespace corvel {
 
-inline ManagePage ssh_form_page() {
-  ManagePage form("Через SSH · ключ или агент");
-  form.prompt = "Имя Host или user@host:порт";
-  form.actions = {{"Проверить сервер", {AdminRequest::CheckEntry()}},
-                  {"Найти профиль SSH", {AdminRequest::FindProfiles()}}};
-  return form;
-}
+ManagePage ssh_form_page();
 
 }  // namespace corvel

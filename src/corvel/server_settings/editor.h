@@ -84,7 +84,7 @@ struct ManagementEditor {
     std::vector<TypedText> typed = {};
   };
   /// The one on top is shown. At the bottom is always the overview.
-  std::vector<OpenedPage> pages = {{OverviewPage()}};
+  std::vector<OpenedPage> pages;
   /// Grows when another one comes on top.
   uint64_t page_serial = 0;
   /// Of the first action of the page. Numbers of earlier pages are never used again.

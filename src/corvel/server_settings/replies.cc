@@ -196,6 +196,7 @@ ManagementEditor make_editor(std::string profile, OpenedOwner opened,
   ManagementEditor editor{.profile = std::move(profile),
                           .clock = std::move(clock),
                           .snapshot = std::move(opened.reply.snapshot)};
+  editor.pages.push_back({OverviewPage()});
   follow_session(editor, opened.session);
   editor.received_at = editor.clock().now;
   if (!is_confirmed) mark_result_unconfirmed(editor);

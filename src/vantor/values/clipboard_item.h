@@ -55,19 +55,10 @@ using ClipboardEntry = std::variant<ClipboardText, ClipboardImage, ExternalPaths
 struct ClipboardItem {
   std::vector<ClipboardEntry> entries;
 
-  static ClipboardItem from_text(std::string text) {
-    return {{ClipboardText{std::move(text), std::nullopt}}};
-  }
+  static ClipboardItem from_text(std::string text);
 
   /// The texts of all entries, joined; none where no entry is a text.
-  std::optional<std::string> text() const {
-    std::optional<std::string> joined;
-    for (const ClipboardEntry& entry : entries) {
-      if (auto* part = std::get_if<ClipboardText>(&entry))
-        joined = joined.value_or("") + part->text;
-    }
-    return joined;
-  }
+  std::optional<std::string> text() const;
 
   friend bool operator==(const ClipboardItem&, const ClipboardItem&) = default;
 };

@@ -7,6 +7,18 @@
 
 namespace vantor {
 
+void TabStopMap::insert(FocusHandle handle) {
+  entries_.emplace_back(std::move(handle));
+}
+
+void TabStopMap::begin_group(int64_t tab_index) {
+  entries_.emplace_back(GroupStart{tab_index});
+}
+
+void TabStopMap::end_group() {
+  entries_.emplace_back(GroupEnd{});
+}
+
 void TabStopMap::reuse(const TabStopMap& last, size_t start, size_t end) {
   if (start > end || end > last.entries_.size())
     base::fatal("no tab stops from {} to {} in the last frame", start, end);

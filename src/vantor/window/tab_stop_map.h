@@ -14,9 +14,9 @@ namespace vantor {
 
 class TabStopMap {
  public:
-  void insert(FocusHandle handle) { entries_.emplace_back(std::move(handle)); }
-  void begin_group(int64_t tab_index) { entries_.emplace_back(GroupStart{tab_index}); }
-  void end_group() { entries_.emplace_back(GroupEnd{}); }
+  void insert(FocusHandle handle);
+  void begin_group(int64_t tab_index);
+  void end_group();
   void clear() { entries_.clear(); }
 
   /// How much was entered. Two such numbers name a part of the last frame's map, which

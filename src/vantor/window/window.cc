@@ -20,6 +20,8 @@ Window::Window(WindowId id, std::unique_ptr<PlatformWindow> platform_window, App
       mouse_position_(this->platform_window->mouse_position()),
       modifiers_(this->platform_window->modifiers()),
       caps_lock_(this->platform_window->capslock()),
+      rendered_frame_(std::make_unique<Frame>()),
+      next_frame_(std::make_unique<Frame>()),
       atlas_(this->platform_window->sprite_atlas()),
       atlas_generation_(atlas_->generation()) {
   if (auto display = this->platform_window->display()) display_id_ = display->display_id;
@@ -35,6 +37,38 @@ void Window::set_root(const AnyView& view) {
 }
 
 // ---- What the system tells ----
+
+template <class Set, class F>
+static Subscription subscribe(Set& set, F f) {
+  Subscription subscription = set.insert(std::move(f));
+  subscription.activate();
+  return subscription;
+}
+
+Subscription Window::observe_activation(Observer f) {
+  return subscribe(activation_, std::move(f));
+}
+
+Subscription Window::observe_bounds(Observer f) {
+  return subscribe(bounds_, std::move(f));
+}
+
+Subscription Window::observe_appearance(Observer f) {
+  return subscribe(appearances_, std::move(f));
+}
+
+Subscription Window::observe_pending_input(Observer f) {
+  return subscribe(pending_input_, std::move(f));
+}
+
+Subscription Window::observe_focus(
+    std::move_only_function<bool(const FocusChange&, Window&, App&)> f) {
+  return subscribe(focus_changes_, std::move(f));
+}
+
+Subscription Window::observe_focus_lost(Observer f) {
+  return subscribe(focus_lost_, std::move(f));
+}
 
 void Window::set_appearance_preference(std::optional<WindowAppearance> preference) {
   if (platform_window->set_appearance(preference)) appearance_ = platform_window->appearance();

@@ -145,17 +145,15 @@ class Window final : public WindowBase {
 
   /// Answers whether it wants to stay.
   using Observer = std::move_only_function<bool(Window&, App&)>;
-  Subscription observe_activation(Observer f) { return subscribe(activation_, std::move(f)); }
+  Subscription observe_activation(Observer f);
   /// Place, size, scale and display.
-  Subscription observe_bounds(Observer f) { return subscribe(bounds_, std::move(f)); }
-  Subscription observe_appearance(Observer f) { return subscribe(appearances_, std::move(f)); }
+  Subscription observe_bounds(Observer f);
+  Subscription observe_appearance(Observer f);
   /// The keystrokes of an unfinished binding.
-  Subscription observe_pending_input(Observer f) { return subscribe(pending_input_, std::move(f)); }
-  Subscription observe_focus(std::move_only_function<bool(const FocusChange&, Window&, App&)> f) {
-    return subscribe(focus_changes_, std::move(f));
-  }
+  Subscription observe_pending_input(Observer f);
+  Subscription observe_focus(std::move_only_function<bool(const FocusChange&, Window&, App&)> f);
   /// No element has the focus any more.
-  Subscription observe_focus_lost(Observer f) { return subscribe(focus_lost_, std::move(f)); }
+  Subscription observe_focus_lost(Observer f);
 
   // ---- Frames ----
 
@@ -409,12 +407,6 @@ class Window final : public WindowBase {
   };
 
   Window& as_window() override { return *this; }
-  template <class Set, class F>
-  static Subscription subscribe(Set& set, F f) {
-    Subscription subscription = set.insert(std::move(f));
-    subscription.activate();
-    return subscription;
-  }
 
   void move_focus(bool forward);
   bool focus_contains(FocusId outer, FocusId inner) const;
@@ -514,8 +506,8 @@ class Window final : public WindowBase {
   // Frames.
   std::optional<AnyView> root_view_;
   std::optional<Prompt> prompt_;
-  std::unique_ptr<Frame> rendered_frame_ = std::make_unique<Frame>();
-  std::unique_ptr<Frame> next_frame_ = std::make_unique<Frame>();
+  std::unique_ptr<Frame> rendered_frame_;
+  std::unique_ptr<Frame> next_frame_;
   uint64_t frame_number_ = 0;
   /// What the lists of the frame on screen hold.
   PrepaintPosition rendered_prepaint_;
