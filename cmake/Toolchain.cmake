@@ -30,17 +30,17 @@ if(CCACHE)
   endforeach()
 endif()
 
-if(NOT CORVEL_SANITIZE)
-  add_compile_options(-w)  # ./test has seen to them, and looking for them takes time
-elseif(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
   add_compile_options(-Wall -Wextra -Wno-deprecated-declarations -Wno-missing-designated-field-initializers)
+  add_link_options(-fuse-ld=lld)  # links in half of the time
 else()
   # g++ 12 sees the last ones where there is nothing to see.
   add_compile_options(-Wall -Wextra -Wno-missing-field-initializers
     -Wno-maybe-uninitialized -Wno-array-bounds -Wno-stringop-overflow -Wno-restrict)
 endif()
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
-set(CMAKE_CXX_FLAGS_DEBUG "-Og -g1")
+# Compiled in half of the time that -Og takes; the tests run hardly longer.
+set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g1")
 
 if(CORVEL_SANITIZE)
   add_compile_options(-Werror -fsanitize=address,undefined -fno-sanitize=null,object-size
