@@ -7,6 +7,7 @@
 
 #include "base/trim.h"
 #include "base/utf8.h"
+#include "corvel/formulas/find_blocks.h"
 #include "corvel/formulas/scanner.h"
 #include "corvel/screen/row_builder.h"
 #include "headless/terminal/terminal_text.h"
