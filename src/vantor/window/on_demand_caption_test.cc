@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "vantor/elements/div.h"
 #include "vantor/elements/fake/empty_view.h"
 #include "vantor/platform/fake/fake_platform.h"
 #include "vantor/window/open_window.h"
