@@ -297,10 +297,12 @@ void modifiers_seen(unsigned modifiers) {
 }
 
 DWORD message_time(Time time) {
-  // The server counts on the same clock when it runs on this machine.
+  // The server counts on the same clock when it runs on this machine. An event may have waited
+  // long: for a program that was stopped.
+  constexpr DWORD longest_wait = 3'600'000;
   DWORD now = GetTickCount();
   auto told = static_cast<DWORD>(time);
-  return now - told < 60'000 ? told : now;
+  return now - told < longest_wait ? told : now;
 }
 
 // ---- Calls ----

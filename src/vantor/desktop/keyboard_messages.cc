@@ -42,6 +42,12 @@ void translate(HWND hwnd, const WindowMessage& message) {
   TranslateMessage(&key);
 }
 
+/// When the message that is being handled came up.
+Instant message_instant(const PlatformDispatcher& clock) {
+  const DWORD age = GetTickCount() - static_cast<DWORD>(GetMessageTime());
+  return clock.now() - std::chrono::milliseconds(age);
+}
+
 std::string text_of(char32_t character) {
   std::string text;
   base::append_char(text, character);
@@ -85,7 +91,9 @@ Answer WindowInner::key_down(const WindowMessage& message) {
     translate(hwnd, message);
     return handled;
   }
-  if (send_input(KeyPress{*std::move(keystroke), is_repeat(message)})) return handled;
+  if (send_input(KeyPress{*std::move(keystroke), is_repeat(message),
+                          message_instant(*platform->dispatcher)}))
+    return handled;
   translate(hwnd, message);
   return propagated;
 }

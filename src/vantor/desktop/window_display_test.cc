@@ -406,6 +406,19 @@ TEST_F(WindowsWindowTest, AKeyWhoseReleaseWasMissedStillTypes) {
   EXPECT_TRUE(send("38"));
 }
 
+TEST_F(WindowsWindowTest, TellsHowFarApartKeysWerePressedWhileItStoodStill) {
+  open();
+  ASSERT_TRUE(wait_for_keyboard());
+  settle();
+  events.clear();
+  const Instant now = the_platform().foreground_executor().dispatcher()->now();
+  const Instant pressed[] = {now - 100s, now - 30s};
+  for (unsigned i : {0, 1}) platform::robot::tell_key(native_window(hwnd()), 40 + i, pressed[i]);
+  ASSERT_TRUE(wait([&] { return events_of<KeyPress>().size() == 2; }));
+  for (size_t i : {0, 1})
+    EXPECT_NEAR((now - events_of<KeyPress>()[i].pressed_at) / 1.0s, (now - pressed[i]) / 1.0s, 1);
+}
+
 TEST_F(WindowsWindowTest, TellsModifiersWhenTheyChange) {
   open();
   ASSERT_TRUE(wait_for_keyboard());

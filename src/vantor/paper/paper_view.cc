@@ -114,7 +114,9 @@ void PaperView::draw() {
 }
 
 void PaperView::input(const InputEvent& event) {
-  update([&](Window& window, App& app) { return window.dispatch_input(event, app); });
+  update([&](Window& window, App& app) {
+    return window.dispatch_input(with_time(event, *platform_->fake_dispatcher), app);
+  });
   draw();
 }
 

@@ -8,6 +8,7 @@
 #include <variant>
 #include <vector>
 
+#include "base/instant.h"
 #include "vantor/values/geometry.h"
 #include "vantor/values/keystroke.h"
 
@@ -31,6 +32,8 @@ struct KeyPress {
   Keystroke keystroke;
   /// The key repeats because it is held down.
   bool is_held = false;
+  /// On the dispatcher's clock. It may be long ago: keys wait while the program is busy or stopped.
+  base::Instant pressed_at{};
 };
 
 struct KeyRelease {

@@ -133,7 +133,7 @@ void Window::replay_pending_keystrokes(const std::vector<Replay>& items, App& ap
 
 void Window::replay_keystroke(const Replay& item, App& app) {
   const DispatchNodeId target = key_target(focus_id);
-  InputEvent event = KeyPress{.keystroke = item.keystroke};
+  InputEvent event = KeyPress{.keystroke = item.keystroke, .pressed_at = app.now()};
   app.propagate_event = true;
   for (const KeyBinding& binding : item.bindings) {
     dispatch_action_on_node(target, binding.action, app);

@@ -87,6 +87,22 @@ void maximize_window(unsigned long window) {
                      {"_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ"});
 }
 
+void tell_key(unsigned long window, unsigned key, base::Instant pressed_at) {
+  Display* display = XOpenDisplay(nullptr);
+  if (!display) base::fatal("no display");
+  // The server counts milliseconds, too, in 32 bits.
+  auto time = std::chrono::duration_cast<std::chrono::milliseconds>(pressed_at.time_since_epoch());
+  XEvent event{};
+  event.xkey = {.type = KeyPress,
+                .window = window,
+                .root = DefaultRootWindow(display),
+                .time = static_cast<uint32_t>(time.count()),
+                .keycode = key,
+                .same_screen = True};
+  XSendEvent(display, window, False, KeyPressMask, &event);
+  XCloseDisplay(display);
+}
+
 Running::Running(std::string_view program, std::vector<std::string> arguments,
                  std::vector<std::string> environment) {
   // A session of its own, so that what the program starts ends with it.

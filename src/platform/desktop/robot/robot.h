@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/instant.h"
 #include "platform/os/process.h"
 
 namespace platform::robot {
@@ -22,6 +23,9 @@ std::string run(std::string_view program, std::vector<std::string> arguments,
 /// Clicks the buttons with which the desktop closes the window and maximises it.
 void close_window(unsigned long window);
 void maximize_window(unsigned long window);
+
+/// Tells the window only now of a key (by its X key code) that was pressed at that time.
+void tell_key(unsigned long window, unsigned key, base::Instant pressed_at);
 
 /// A program that runs, with all that it starts, as long as the object lives.
 class Running {

@@ -30,6 +30,7 @@ base::Result<std::unique_ptr<PlatformWindow>> FakePlatform::open_window(
     return base::fail(base::ErrorKind::Other, *std::exchange(open_window_error, {}));
   auto state = std::make_shared<FakeWindowState>();
   state->id = window;
+  state->clock = fake_dispatcher;
   state->options = options;
   state->window_bounds = bounds;
   state->display = primary_display();

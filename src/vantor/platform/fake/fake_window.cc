@@ -23,9 +23,15 @@ base::Result<bool> FakeAtlas::update(const AtlasKey& key, DeviceSize size,
   return known != tiles.end() && known->second.bounds.size == size;
 }
 
+InputEvent with_time(InputEvent event, const PlatformDispatcher& clock) {
+  auto* press = std::get_if<KeyPress>(&event);
+  if (press && press->pressed_at == Instant()) press->pressed_at = clock.now();
+  return event;
+}
+
 DispatchOutcome FakeWindowState::input(const InputEvent& event) {
   auto current = callbacks;
-  return current->on_input ? current->on_input(event) : DispatchOutcome{};
+  return current->on_input ? current->on_input(with_time(event, *clock)) : DispatchOutcome{};
 }
 
 void FakeWindowState::request_frame(FrameRequest request) {

@@ -3,6 +3,7 @@
 #pragma once
 #include <unordered_map>
 
+#include "vantor/platform/dispatcher.h"
 #include "vantor/platform/window.h"
 
 namespace vantor {
@@ -24,6 +25,9 @@ class FakeAtlas final : public SpriteAtlas {
  private:
   int next_x_ = 0;
 };
+
+/// The event as the system tells it: a key that has no time yet is pressed now.
+InputEvent with_time(InputEvent event, const PlatformDispatcher& clock);
 
 /// What the system keeps of a window. The test holds it; it outlives the `Window`.
 struct FakeWindowState {
@@ -62,6 +66,7 @@ struct FakeWindowState {
   std::shared_ptr<FakeAtlas> atlas = std::make_shared<FakeAtlas>();
   std::shared_ptr<WindowCallbacks> callbacks = std::make_shared<WindowCallbacks>();
   std::unique_ptr<TextInputHandler> input_handler;
+  std::shared_ptr<const PlatformDispatcher> clock;
 
   /// Each does what the system would, callback included.
   DispatchOutcome input(const InputEvent& event);
