@@ -20,6 +20,7 @@
 #include "platform/desktop/robot/portal.h"
 #include "platform/desktop/robot/robot.h"
 #include "platform/desktop/robot/screen_watch.h"
+#include "platform/desktop/robot/special_keys.h"
 #include "platform/image/image.h"
 #include "platform/os/child.h"
 #include "platform/os/program.h"
@@ -178,6 +179,20 @@ TEST_F(ClientStory, TypingInEveryLayout) {
   run("setxkbmap", {"us"});
   enter("echo free > after");
   EXPECT_EQ(file("after", "free\n"), "free\n");
+}
+
+TEST_F(ClientStory, SpecialKeyboardsTypeAsInXterm) {
+  open_client();
+  enter("clear; stty raw -echo; printf '\\033[48;5;46m \\033[0m'; cat > keys");
+  ASSERT_TRUE(sees(mark_color));
+  std::string sent;
+  for (const platform::robot::SpecialKey& key : platform::robot::special_keys) {
+    key.set_layout();
+    key.press();
+    sent += key.xterm;
+    ASSERT_EQ(file("keys", sent), sent) << key.name;
+  }
+  run("setxkbmap", {"us"});
 }
 
 TEST_F(ClientStory, PastingSeveralLines) {

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/ascii.h"
+#include "base/control_chars.h"
 #include "platform/desktop/keyboard.h"
 
 namespace platform {
@@ -19,6 +20,9 @@ struct Row {
 constexpr Row rows[] = {
     {10, "1234567890-="}, {24, "qwertyuiop[]"}, {38, "asdfghjkl;'`"}, {51, "\\zxcvbnm,./"}};
 constexpr xkb_keycode_t key_beside_left_shift = 94;
+/// On Japanese and Brazilian keyboards they have a sign: beside Backspace, and beside the right
+/// Shift. Elsewhere programs lend them to characters that no key has.
+constexpr xkb_keycode_t further_keys[] = {132, 97};
 
 /// 0 for characters that have no code of their own.
 constexpr WORD code_of(char32_t character) {
@@ -42,9 +46,9 @@ constexpr WORD code_of(char32_t character) {
 }
 
 /// For keys whose own code another key has taken.
-constexpr WORD spare_codes[] = {VK_OEM_8,     VK_OEM_3,     VK_OEM_1,      VK_OEM_7, VK_OEM_4,
-                                VK_OEM_6,     VK_OEM_5,     VK_OEM_102,    VK_OEM_2, VK_OEM_PLUS,
-                                VK_OEM_COMMA, VK_OEM_MINUS, VK_OEM_PERIOD, 0xC1};
+constexpr WORD spare_codes[] = {VK_OEM_8,     VK_OEM_3,     VK_OEM_1,      VK_OEM_7,  VK_OEM_4,
+                                VK_OEM_6,     VK_OEM_5,     VK_OEM_102,    VK_OEM_2,  VK_OEM_PLUS,
+                                VK_OEM_COMMA, VK_OEM_MINUS, VK_OEM_PERIOD, VK_ABNT_C1};
 
 struct Named {
   xkb_keysym_t symbol;
@@ -106,6 +110,11 @@ constexpr Named named_keys[] = {
     {XKB_KEY_XF86Forward, VK_BROWSER_FORWARD},
 };
 
+bool types_character(xkb_keysym_t symbol) {
+  char32_t character = xkb_keysym_to_utf32(symbol);
+  return character && !base::is_control(character);
+}
+
 WORD code_of_symbol(xkb_keysym_t symbol) {
   if (symbol >= XKB_KEY_F1 && symbol <= XKB_KEY_F24)
     return static_cast<WORD>(VK_F1 + symbol - XKB_KEY_F1);
@@ -116,7 +125,7 @@ WORD code_of_symbol(xkb_keysym_t symbol) {
   // A key that a program has lent to a character that it wants to type.
   char32_t character = xkb_keysym_to_utf32(symbol);
   if (base::is_ascii_letter_or_digit(character)) return code_of(character);
-  return character ? VK_PACKET : 0;
+  return types_character(symbol) ? VK_PACKET : 0;
 }
 
 }  // namespace
@@ -148,23 +157,38 @@ KeyMap::Layout KeyMap::describe(xkb_layout_index_t layout) const {
       add(row.first + static_cast<xkb_keycode_t>(i), code_of(static_cast<char32_t>(row.signs[i])));
   }
   add(key_beside_left_shift, VK_OEM_102);
+  for (xkb_keycode_t key : further_keys) {
+    char32_t types = xkb_keysym_to_utf32(symbol(key, false, false, layout));
+    if (code_of(types) && !base::is_ascii_letter_or_digit(types)) add(key, VK_ABNT_C1);
+  }
 
   auto is_free = [&](WORD code) { return !std::ranges::count(result.codes, code); };
   bool is_latin = letters >= 20;
   for (const Place& place : places) {
     if (is_latin && place.own && is_free(place.own)) result.codes[place.key] = place.own;
   }
+  auto spare_code = [&] {
+    auto found = std::ranges::find_if(spare_codes, is_free);
+    if (found != std::end(spare_codes)) return *found;
+    // The layout types some letter with AltGr only, if at all.
+    WORD letter = 'A';
+    while (!is_free(letter)) ++letter;
+    return letter;
+  };
   for (const Place& place : places) {
-    if (result.codes[place.key]) continue;
-    result.codes[place.key] =
-        is_free(place.us) ? place.us : *std::ranges::find_if(spare_codes, is_free);
+    if (!result.codes[place.key])
+      result.codes[place.key] = is_free(place.us) ? place.us : spare_code();
   }
   return result;
 }
 
 WORD KeyMap::virtual_key(xkb_keycode_t key, unsigned modifiers, xkb_layout_index_t layout) const {
-  if (key < 256 && layouts_[layout].codes[key]) return layouts_[layout].codes[key];
-  return code_of_symbol(symbol(key, modifiers, layout));
+  const xkb_keysym_t meaning = symbol(key, modifiers, layout);
+  const WORD typing = key < 256 ? layouts_[layout].codes[key] : 0;
+  if (typing && types_character(meaning)) return typing;
+  // Some layouts have arrows and the like on their letters, with AltGr.
+  const WORD named = code_of_symbol(meaning);
+  return named ? named : typing;
 }
 
 xkb_keycode_t KeyMap::key_of(WORD virtual_key, unsigned modifiers,

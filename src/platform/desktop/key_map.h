@@ -27,7 +27,8 @@ class KeyMap {
  public:
   explicit KeyMap(XkbKeymap keymap);
 
-  /// The virtual-key code, or 0. Which modifiers are on matters for the keypad only.
+  /// The virtual-key code, or 0. Modifiers matter for the keypad, and where one makes an arrow or
+  /// the like of a key that types.
   WORD virtual_key(xkb_keycode_t key, unsigned modifiers, xkb_layout_index_t layout) const;
   /// The key that has that code with these modifiers; 0 where there is none.
   xkb_keycode_t key_of(WORD virtual_key, unsigned modifiers, xkb_layout_index_t layout) const;

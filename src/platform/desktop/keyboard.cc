@@ -4,6 +4,7 @@
 #include <xkbcommon/xkbcommon-keysyms.h>
 #include <xkbcommon/xkbcommon-x11.h>
 
+#include <array>
 #include <bitset>
 
 #include "base/utf16.h"
@@ -33,6 +34,8 @@ struct Keyboard {
   // As the X server last told.
   xkb_layout_index_t next_layout = 0;
   std::bitset<256> held;
+  /// The virtual key as which each went down, and goes up again, whatever is held by then.
+  std::array<int, 256> pressed_as{};
   bool change_waits = false;
   /// With the last pointer event; none since a key may have changed them.
   std::optional<unsigned> pointer_modifiers;
@@ -252,8 +255,12 @@ void key_event(const XKeyEvent& event) {
   Key key{.event = event, .layout = keyboard->next_layout};
   key.code = keys->virtual_key(event.keycode, event.state & 0xFF, key.layout);
   key.symbol = keys->symbol(event.keycode, event.state & 0xFF, key.layout);
-  key.was_held = keyboard->held[event.keycode & 0xFF];
-  keyboard->held[event.keycode & 0xFF] = event.type == KeyPress;
+  const bool pressed = event.type == KeyPress;
+  const size_t place = event.keycode & 0xFF;
+  key.was_held = keyboard->held[place];
+  keyboard->held[place] = pressed;
+  const int before = std::exchange(keyboard->pressed_as[place], pressed ? key.code : 0);
+  if (!pressed && before) key.code = before;
   if (key.code) return queue().add([key] { return key_message(key); });
   // The Compose key is no virtual key: it only changes what the next ones type.
   if (key.symbol == XKB_KEY_Multi_key && event.type == KeyPress && !key.was_held) {

@@ -3,6 +3,7 @@
 #include "base/utf16.h"
 #include "platform/desktop/keyboard.h"
 #include "platform/desktop/robot/robot.h"
+#include "platform/desktop/robot/special_keys.h"
 #include "platform/desktop/robot/test_window.h"
 #include "platform/desktop/x11.h"
 
@@ -90,6 +91,27 @@ TEST_F(Typing, FollowsTheLayoutAndKeepsLatinKeyCodes) {
     EXPECT_EQ(typed(), c.text) << c.name;
     std::erase_if(keys, [](int key) { return key == VK_SHIFT || key == VK_MENU; });
     EXPECT_EQ(keys, c.keys) << c.name;
+  }
+}
+
+TEST_F(Typing, KnowsKeysThatMostKeyboardsLack) {
+  // With Alt they come another way.
+  window.answers[WM_SYSKEYDOWN] = window.answers[WM_KEYDOWN];
+  std::vector<int> released;
+  auto note_release = [&](const MSG& message) {
+    released.push_back(static_cast<int>(message.wParam));
+    return 0;
+  };
+  window.answers[WM_KEYUP] = window.answers[WM_SYSKEYUP] = note_release;
+  for (const robot::SpecialKey& key : robot::special_keys) {
+    key.set_layout();
+    settle();
+    keys.clear();
+    released.clear();
+    key.press();
+    settle();
+    EXPECT_THAT(keys, testing::Contains(key.virtual_key)) << key.name;
+    EXPECT_THAT(released, testing::UnorderedElementsAreArray(keys)) << key.name;
   }
 }
 
