@@ -196,6 +196,7 @@ InputContext* input_context(XWindow window) {
 void method_ended(XIM, XPointer, XPointer) {
   // The library has destroyed all that belonged to it. Another may start.
   method = nullptr;
+  for (auto& [window, context] : contexts) set_composition(*context, {}, 0);
   contexts.clear();
   open_input_method();
 }

@@ -80,9 +80,13 @@ TEST(InputMethod, ComposesInTheWindow) {
   run("xdotool", {"key", "Escape"});
   EXPECT_TRUE(wait([&] { return composed.empty(); }));
 
-  // Without it, keys come as they are.
+  // It dies in the middle of a word. Without it, keys come as they are.
+  run("xdotool", {"key", "27"});
+  EXPECT_TRUE(wait([&] { return composed == "ㄱ"; }));
+  window.seen.clear();
   fcitx.reset();
   EXPECT_TRUE(wait([&] { return ImmGetContext(window.handle) == nullptr; }));
+  EXPECT_TRUE(wait([&] { return composed.empty() && window.got(WM_IME_ENDCOMPOSITION); }));
   window.seen.clear();
   run("xdotool", {"key", "38"});
   EXPECT_TRUE(wait([&] { return window.got(WM_KEYDOWN); }));
