@@ -65,6 +65,14 @@ TEST(DictationInTerminal, ItsKeyIsTypedInThePalette) {
     for (int i = 0; i < 11; ++i) desk.press("down", platform::VK_DOWN);
   };
   go_to_key();
+  const vantor::Point field = desk.place_of("Введите ключ");
+  vantor::TextInputHandler& input = *desk.system->input_handler;
+  input.set_composition(std::nullopt, "mi", std::nullopt);
+  EXPECT_THAT(desk.seen(), HasSubstr("••"));
+  const vantor::Bounds caret = input.composition_bounds({0, 2}).value();
+  EXPECT_GT(caret.left(), field.x) << "the list of words opens there";
+  EXPECT_LT(std::abs(caret.center().y - field.y), 20);
+  input.clear_composition();
   desk.platform->clipboard = vantor::ClipboardItem::from_text(" my-key\n");
   desk.press("ctrl-v", 'V');
   EXPECT_THAT(desk.seen(), HasSubstr("••••••••••••"));

@@ -1,6 +1,7 @@
 #include <initializer_list>
 #include <string>
 
+#include "corvel/controls/controls.h"
 #include "corvel/dictation/voice_settings.h"
 #include "corvel/palette/view/pages.h"
 
@@ -60,10 +61,13 @@ Div& speech_setting(const PaletteFrame& frame, vantor::SharedText title, std::st
   return row.child(content);
 }
 
-/// The key itself is never seen.
+/// The key itself is never seen, nor how long it is.
 Div& key_field(const FrameRef& frame) {
-  const Material& material = frame->material;
   const bool is_typed = frame->voice && frame->voice->has_typed_key();
+  const bool has_focus = frame->palette->has_focus(Speech::Key);
+  vantor::TextEntry entry(is_typed ? "••••••••••••" : "");
+  entry.is_secret = true;
+  if (has_focus) entry.set_marked(frame->composition);
   return focus_frame(*frame, Speech::Key)
       .id("voice-key")
       .row()
@@ -74,12 +78,16 @@ Div& key_field(const FrameRef& frame) {
       .h(32)
       .px(8)
       .rounded(7)
-      .bg(material.card())
+      .bg(frame->material.card())
       .text_size(13)
-      .text_color(is_typed ? material.text() : material.muted_text())
       .cursor(vantor::CursorStyle::IBeam)
       .on_click(presses(frame, PaletteAction{Speech::Key}))
-      .child(either(is_typed, "••••••••••••", "Введите ключ или нажмите Ctrl+V"));
+      .child(input_line(frame->material, "text", entry)
+                 .placeholder("Введите ключ или нажмите Ctrl+V")
+                 .shows_caret(has_focus)
+                 .track_layout(frame->memory.field())
+                 .flex_1()
+                 .min_w(0));
 }
 
 std::string key_note(KeySource source, const App& app) {
