@@ -23,14 +23,18 @@ std::unexpected<base::Error> broken_reply() {
   return base::fail(ErrorKind::InvalidData, "the server's answer is damaged");
 }
 
-/// Tries the host's addresses in turn.
+/// Tries the host's addresses in turn. One that is silent leaves time for those behind it.
 Result<Socket> reach(const HttpsServer& server, const Patience& patience) {
   auto addresses = TRY(network().resolve(server.host, server.port));
   Result<Socket> socket = base::fail(ErrorKind::NotFound, "the host has no address");
-  for (const SocketAddress& address : addresses) {
-    const auto deadline = patience.deadline.value_or(base::Instant::max());
-    socket = network().connect(address, deadline);
-    if (socket || base::Instant::clock::now() >= deadline) break;
+  for (size_t i = 0; i < addresses.size() && !socket; ++i) {
+    auto deadline = base::Instant::max();
+    if (patience.deadline) {
+      const auto now = base::Instant::clock::now();
+      const auto left = static_cast<int>(addresses.size() - i);
+      deadline = now + (*patience.deadline - now) / left;
+    }
+    socket = network().connect(addresses[i], deadline);
   }
   return socket;
 }

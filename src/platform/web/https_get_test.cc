@@ -4,6 +4,8 @@
 
 #include <array>
 
+#include "platform/os/network.h"
+#include "platform/os/testing/stand_in.h"
 #include "platform/web/testing/answering_server.h"
 #include "platform/web/testing/connected_pair.h"
 
@@ -52,6 +54,27 @@ TEST(HttpsGet, ReadsEachFormOfContentAndFollowsNobody) {
   });
   for (size_t i = 0; i < std::size(cases); ++i)
     EXPECT_EQ(get(server, "/" + std::to_string(i)), cases[i].content) << cases[i].answer;
+}
+
+TEST(HttpsGet, ASilentAddressLeavesTimeForTheNext) {
+  const AnsweringServer server([](std::string_view) { return "HTTP/1.1 200 OK\r\n\r\nhello"; });
+  struct FirstIsSilent : Network {
+    base::Result<std::vector<SocketAddress>> resolve(const std::string& host,
+                                                     uint16_t port) override {
+      auto addresses = TRY(Network::resolve(host, port));
+      addresses.insert(addresses.begin(), addresses.front());
+      return addresses;
+    }
+    base::Result<Socket> connect(const SocketAddress& address, base::Instant deadline) override {
+      deadlines.push_back(deadline);
+      if (deadlines.size() > 1) return Network::connect(address, deadline);
+      return base::fail(base::ErrorKind::TimedOut, "silent");
+    }
+    std::vector<base::Instant> deadlines;
+  } network;
+  const StandIn<Network> in_force(network);
+  EXPECT_EQ(get(server, "/"), "hello");
+  EXPECT_LT(network.deadlines.front(), network.deadlines.back());
 }
 
 TEST(HttpsGet, AnOriginIsASchemeAHostAndMaybeAPort) {
