@@ -28,6 +28,7 @@ class Animation {
   std::optional<uint32_t> plays() const { return reader_->plays(); }
 
   Result<> open() {
+    close();
     auto reader = platform::open_frames(file_, codec_, picture_limits);
     if (!reader && reader.error().kind == ErrorKind::TooLarge && codec_ == ImageCodec::Webp) {
       return base::fail(ErrorKind::TooLarge,
@@ -39,14 +40,18 @@ class Animation {
     return {};
   }
 
-  /// None after the last one.
-  Result<std::optional<platform::Frame>> next() {
+  /// What the frames take, which may be much.
+  void close() { reader_.reset(); }
+
+  /// How long the frame is shown; none after the last one.
+  Result<std::optional<std::chrono::milliseconds>> next() {
     if (viewer_.is_closed()) return base::fail(ErrorKind::ConnectionAborted, "Viewer closed.");
-    auto frame = reader_->next();
-    if (!frame) return failure(frame.error());
-    if (*frame) ++next_index_;
-    return frame;
+    auto delay = reader_->next();
+    if (!delay) return failure(delay.error());
+    if (*delay) ++next_index_;
+    return delay;
   }
+  platform::Pixels pixels() const { return reader_->pixels(); }
 
   /// Makes `index` the next one, or as near to it as there are frames.
   Result<> go_to(uint64_t index) {
@@ -81,15 +86,14 @@ class Animation {
 static Result<> play_frames(Animation& animation, Playback& playback) {
   while (true) {
     const uint64_t index = animation.next_index();
-    std::optional<platform::Frame> frame = TRY(animation.next());
+    const std::optional<std::chrono::milliseconds> delay = TRY(animation.next());
     PlaybackStep step;
-    if (frame) {
+    if (delay) {
       constexpr std::chrono::milliseconds shortest(16);
-      const auto delay = frame->delay.count() == 0 ? shortest : frame->delay;
       MediaFrame shown;
-      shown.sizes.push_back(to_media_pixels(std::move(frame->pixels)));
+      shown.sizes.push_back(to_media_pixels(animation.pixels()));
       TRY(playback.show(std::move(shown)));
-      step = TRY(playback.pace_frame(index, delay));
+      step = TRY(playback.pace_frame(index, delay->count() == 0 ? shortest : *delay));
     } else {
       step = TRY(playback.finish_stream(index));
     }
@@ -109,19 +113,20 @@ Result<> play_animation(const MediaSource& source, ImageCodec codec, ViewerChann
   const std::string_view bytes = source.input.bytes;
   Animation animation({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, codec, *slot);
   TRY(animation.open());
-  std::optional<platform::Frame> first = TRY(animation.next());
-  if (!first)
+  if (!TRY(animation.next()))
     return base::fail(ErrorKind::InvalidData,
                       fmt::format("This {} has no frames.", animation.name()));
   const bool is_animated = TRY(animation.next()).has_value();
   const std::string kind = fmt::format("{}{}", is_animated ? "Animated " : "", animation.name());
-  TRY(send_viewer_event(
-      viewer, MediaInfo{describe_picture(kind, first->pixels, source.size), is_animated}));
-  if (!is_animated) return send_viewer_event(viewer, still_frame(std::move(first->pixels)));
-  first.reset();  // it is decoded anew
+  const std::optional<uint32_t> plays = animation.plays();
+  platform::Pixels pixels = animation.pixels();
+  animation.close();
+  TRY(send_viewer_event(viewer,
+                        MediaInfo{describe_picture(kind, pixels, source.size), is_animated}));
+  if (!is_animated) return send_viewer_event(viewer, still_frame(std::move(pixels)));
+  pixels = {};  // they are decoded anew
 
   PlaybackState state;
-  const std::optional<uint32_t> plays = animation.plays();
   state.looping = plays != 1;
   if (plays) state.loop_limit = std::max(*plays, 1u) - 1;
   Playback playback(std::move(viewer.events), std::move(viewer.commands), std::move(state));

@@ -30,8 +30,8 @@ struct MediaFrame {
   /// The picture, and where it doesn't move, it again and again in half the size: one that is
   /// shown small looks best when it is made from a small one.
   std::vector<MediaPixels> sizes;
-  /// Closed once the frame was taken or dropped, for a player that waits for that.
-  base::Sender<std::monostate> until_taken{};
+  /// Closed once the frame was drawn or dropped, for a player that waits for that.
+  base::Sender<std::monostate> until_drawn{};
 };
 
 enum class PlayState : uint8_t { Playing, Paused, Ended };

@@ -113,11 +113,11 @@ static std::unexpected<base::Error> viewer_closed() {
 Result<> Playback::show(MediaFrame frame) {
   // Some take half a gigabyte: of those none waits beside the one that is being made.
   constexpr size_t large = 32 << 20;
-  base::Receiver<std::monostate> taken;
+  base::Receiver<std::monostate> drawn;
   if (frame.sizes.front().bgra.size() > large)
-    std::tie(frame.until_taken, taken) = base::channel<std::monostate>(1);
+    std::tie(frame.until_drawn, drawn) = base::channel<std::monostate>(1);
   if (events_.send(std::move(frame)) != ChannelStatus::Done) return viewer_closed();
-  if (taken) (void)taken.recv();
+  if (drawn) (void)drawn.recv();
   return {};
 }
 

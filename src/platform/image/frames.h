@@ -1,7 +1,7 @@
 // The frames of a moving picture, one after the other, each as it is seen:
 //
 //   std::unique_ptr<FrameReader> frames = TRY(open_frames(file, ImageCodec::Gif));
-//   while (std::optional<Frame> frame = TRY(frames->next())) show(*frame);
+//   while (auto delay = TRY(frames->next())) show(frames->pixels(), *delay);
 //
 // A still picture has one.
 #pragma once
@@ -13,18 +13,15 @@
 
 namespace platform {
 
-struct Frame {
-  Pixels pixels;
-  /// How long it is shown; 0 where the file doesn't say.
-  std::chrono::milliseconds delay{};
-};
-
 class FrameReader {
  public:
   virtual ~FrameReader() = default;
 
-  /// None after the last one.
-  virtual base::Result<std::optional<Frame>> next() = 0;
+  /// Goes on to the next frame, and tells how long it is shown: 0 where the file doesn't say. None
+  /// after the last one, with which it stays.
+  virtual base::Result<std::optional<std::chrono::milliseconds>> next() = 0;
+  /// A copy of the frame, which may be half a gigabyte.
+  virtual Pixels pixels() const = 0;
   /// How often the frames are to be shown; none for without end. Known with the first frame.
   virtual std::optional<uint32_t> plays() const = 0;
 };

@@ -57,7 +57,7 @@ class GifFrames final : public FrameReader {
     return {};
   }
 
-  base::Result<std::optional<Frame>> next() override {
+  base::Result<std::optional<std::chrono::milliseconds>> next() override {
     control_ = {.TransparentColor = NO_TRANSPARENT_COLOR};
     GifRecordType record = UNDEFINED_RECORD_TYPE;
     while (DGifGetRecordType(gif_.get(), &record) == GIF_OK && record != TERMINATE_RECORD_TYPE) {
@@ -69,6 +69,16 @@ class GifFrames final : public FrameReader {
     return gif_failure(gif_->Error);
   }
 
+  Pixels pixels() const override {
+    Pixels picture{static_cast<uint32_t>(gif_->SWidth), static_cast<uint32_t>(gif_->SHeight), {}};
+    const size_t row_size = size_t{4} * picture.width;
+    picture.rgba.reserve(row_size * rows_.size());
+    for (size_t y = 0; y < rows_.size(); ++y) {
+      picture.rgba.insert(picture.rgba.end(), rows_[y].begin(), rows_[y].end());
+      picture.rgba.resize((y + 1) * row_size);
+    }
+    return picture;
+  }
   std::optional<uint32_t> plays() const override { return plays_; }
 
  private:
@@ -95,37 +105,41 @@ class GifFrames final : public FrameReader {
   }
 
   /// The frame may cover a part of the picture only, or reach beyond it.
-  base::Result<std::optional<Frame>> read_frame() {
+  base::Result<std::optional<std::chrono::milliseconds>> read_frame() {
     if (DGifGetImageDesc(gif_.get()) != GIF_OK) return gif_failure(gif_->Error);
     const GifImageDesc& frame = gif_->Image;
     TRY(check_size(static_cast<uint64_t>(frame.Width), static_cast<uint64_t>(frame.Height),
                    limits_));
     if (!std::exchange(has_frames_, true)) {
-      shown_ = TRY(blank_pixels(static_cast<uint64_t>(gif_->SWidth),
-                                static_cast<uint64_t>(gif_->SHeight), limits_));
+      TRY(check_size(static_cast<uint64_t>(gif_->SWidth), static_cast<uint64_t>(gif_->SHeight),
+                     limits_));
+      rows_.resize(static_cast<size_t>(gif_->SHeight));
     }
-    clear_last_frame();
+    undo_last_frame();
     const Area area{std::min(frame.Left, gif_->SWidth), std::min(frame.Top, gif_->SHeight),
                     std::min(frame.Left + frame.Width, gif_->SWidth),
                     std::min(frame.Top + frame.Height, gif_->SHeight)};
-    std::vector<uint8_t> before;
-    if (control_.DisposalMode == DISPOSE_PREVIOUS) before = shown_.rgba;
+    if (control_.DisposalMode == DISPOSE_PREVIOUS) {
+      first_before_ = rows_.begin() + area.top;
+      before_.assign(first_before_, rows_.begin() + area.bottom);
+    }
     TRY(draw(frame));
-    Frame result{shown_, std::chrono::milliseconds(10 * control_.DelayTime)};
-    if (control_.DisposalMode == DISPOSE_PREVIOUS) shown_.rgba = std::move(before);
     if (control_.DisposalMode == DISPOSE_BACKGROUND) to_clear_ = area;
-    return result;
+    return std::chrono::milliseconds(10 * control_.DelayTime);
   }
 
-  void clear_last_frame() {
+  void undo_last_frame() {
+    std::ranges::move(before_, first_before_);
+    before_.clear();
     const Area area = std::exchange(to_clear_, {});
     for (int y = area.top; y < area.bottom; ++y)
       std::fill_n(pixel(area.left, y), (area.right - area.left) * 4, uint8_t{0});
   }
 
   uint8_t* pixel(int x, int y) {
-    return shown_.rgba.data() +
-           (static_cast<size_t>(y) * shown_.width + static_cast<size_t>(x)) * 4;
+    std::vector<uint8_t>& row = rows_[static_cast<size_t>(y)];
+    if (row.empty()) row.resize(4 * static_cast<size_t>(gif_->SWidth));
+    return row.data() + 4 * x;
   }
 
   base::Result<> draw(const GifImageDesc& frame) {
@@ -155,9 +169,13 @@ class GifFrames final : public FrameReader {
   GraphicsControlBlock control_{};
   std::optional<uint32_t> plays_ = 1;
   bool has_frames_ = false;
-  Pixels shown_;
-  /// Once the next frame comes.
+  /// The picture. A row is empty until something is drawn there: the smallest file may tell of a
+  /// huge picture.
+  std::vector<std::vector<uint8_t>> rows_;
+  // Once the next frame comes.
   Area to_clear_;
+  std::vector<std::vector<uint8_t>> before_;
+  std::vector<std::vector<uint8_t>>::iterator first_before_;
 };
 
 }  // namespace
@@ -171,7 +189,8 @@ base::Result<std::unique_ptr<FrameReader>> open_gif_frames(FileBytes file,
 
 base::Result<Pixels> decode_gif(FileBytes file, const ImageLimits& limits) {
   auto frames = TRY(open_gif_frames(file, limits));
-  return TRY(frames->next()).value().pixels;
+  TRY(frames->next());
+  return frames->pixels();
 }
 
 }  // namespace platform

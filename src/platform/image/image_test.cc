@@ -197,13 +197,13 @@ class GifFile {
 };
 
 /// "R.G. 50": the pixels by their colours, and the delay.
-std::string describe(const Frame& frame) {
+std::string describe(const Pixels& frame, std::chrono::milliseconds delay) {
   std::string text;
-  for (size_t at = 0; at < frame.pixels.rgba.size(); at += 4) {
-    const uint8_t* pixel = &frame.pixels.rgba[at];
+  for (size_t at = 0; at < frame.rgba.size(); at += 4) {
+    const uint8_t* pixel = &frame.rgba[at];
     text += pixel[3] == 0 ? '.' : pixel[0] ? 'R' : 'G';
   }
-  return text + " " + std::to_string(frame.delay.count());
+  return text + " " + std::to_string(delay.count());
 }
 
 TEST(Frames, StandOnTheOnesBefore) {
@@ -211,7 +211,7 @@ TEST(Frames, StandOnTheOnesBefore) {
   file.frame(0, 0, 1, 5).frame(1, 1, 2, 0).frame(2, 1, 3, 7).frame(3, 0, 1, 9).add(";");
   auto frames = open_frames(file.bytes, ImageCodec::Gif).value();
   std::vector<std::string> seen;
-  while (std::optional<Frame> frame = frames->next().value()) seen.push_back(describe(*frame));
+  while (auto delay = frames->next().value()) seen.push_back(describe(frames->pixels(), *delay));
   EXPECT_EQ(seen, (std::vector<std::string>{"R... 50", "RG.. 0", "R.G. 70", "R..R 90"}));
   EXPECT_EQ(frames->plays(), 1u);
 }
@@ -236,10 +236,9 @@ TEST(Frames, AStillPictureHasOne) {
        {std::pair{"quarters.gif", ImageCodec::Gif}, {"quarters.webp", ImageCodec::Webp}}) {
     const std::vector<uint8_t> file = sample(name);
     auto frames = open_frames(file, codec).value();
-    std::optional<Frame> frame = frames->next().value();
-    ASSERT_TRUE(frame);
-    expect_quarters(std::move(frame->pixels), {red, green, blue, clear});
+    ASSERT_TRUE(frames->next().value());
     EXPECT_FALSE(frames->next().value());
+    expect_quarters(frames->pixels(), {red, green, blue, clear});
   }
 }
 

@@ -2,6 +2,7 @@
 #include <webp/demux.h>
 
 #include <memory>
+#include <utility>
 
 #include "platform/image/codecs.h"
 
@@ -31,16 +32,16 @@ class WebpFrames final : public FrameReader {
     return {};
   }
 
-  base::Result<std::optional<Frame>> next() override {
+  base::Result<std::optional<std::chrono::milliseconds>> next() override {
     if (!WebPAnimDecoderHasMoreFrames(decoder_.get())) return std::nullopt;
-    uint8_t* rgba = nullptr;  // the decoder's own
     int end = 0;
-    if (!WebPAnimDecoderGetNext(decoder_.get(), &rgba, &end)) return webp_failure();
+    if (!WebPAnimDecoderGetNext(decoder_.get(), &rgba_, &end)) return webp_failure();
+    return std::chrono::milliseconds(end - std::exchange(last_end_, end));
+  }
+
+  Pixels pixels() const override {
     const size_t size = size_t{4} * info_.canvas_width * info_.canvas_height;
-    Frame frame{{info_.canvas_width, info_.canvas_height, {rgba, rgba + size}},
-                std::chrono::milliseconds(end - last_end_)};
-    last_end_ = end;
-    return frame;
+    return {info_.canvas_width, info_.canvas_height, {rgba_, rgba_ + size}};
   }
 
   std::optional<uint32_t> plays() const override {
@@ -50,6 +51,7 @@ class WebpFrames final : public FrameReader {
  private:
   std::unique_ptr<WebPAnimDecoder, CloseWebp> decoder_;
   WebPAnimInfo info_{};
+  uint8_t* rgba_ = nullptr;  // the decoder's own
   int last_end_ = 0;
 };
 
@@ -64,9 +66,8 @@ base::Result<std::unique_ptr<FrameReader>> open_webp_frames(FileBytes file,
 
 base::Result<Pixels> decode_webp(FileBytes file, const ImageLimits& limits) {
   auto frames = TRY(open_webp_frames(file, limits));
-  std::optional<Frame> first = TRY(frames->next());
-  if (!first) return webp_failure();
-  return std::move(first->pixels);
+  if (!TRY(frames->next())) return webp_failure();
+  return frames->pixels();
 }
 
 }  // namespace platform

@@ -17,6 +17,7 @@ void MediaView::open(MediaPlayer player) {
 void MediaView::stop() {
   player_.reset();
   status_.reset();
+  until_drawn_ = {};
 }
 
 void MediaView::pause() {
@@ -34,6 +35,7 @@ std::optional<std::string> MediaView::take(MediaEvent event) {
     }
     status_ = *status;
   } else if (auto* frame = std::get_if<MediaFrame>(&event)) {
+    until_drawn_ = std::move(frame->until_drawn);
     std::vector<vantor::AtlasPicture> sizes;
     for (MediaPixels& pixels : frame->sizes) {
       const auto width = static_cast<int32_t>(pixels.width),
@@ -51,7 +53,10 @@ std::optional<std::string> MediaView::take(MediaEvent event) {
 }
 
 bool MediaView::awaits_drawing() {
-  return picture_ && pointer_->drawn != picture_->version() && pointer_->patience-- > 0;
+  const bool awaits =
+      picture_ && pointer_->drawn != picture_->version() && pointer_->patience-- > 0;
+  if (!awaits) until_drawn_ = {};
+  return awaits;
 }
 
 // ---- Keys ----

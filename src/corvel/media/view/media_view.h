@@ -96,6 +96,8 @@ class MediaView {
   std::optional<PlaybackStatus> status_;
   uint64_t sent_commands_ = 0;
   std::shared_ptr<const vantor::RenderImage> picture_;
+  /// Of a frame so large that the player waits with the next one.
+  base::Sender<std::monostate> until_drawn_;
   float window_scale_ = 1;
 
   /// The part of the film that the pointer is at, and the one that was asked for.
@@ -111,7 +113,7 @@ class MediaView {
     std::optional<Seek> seek;
     /// The version of the picture that was drawn last.
     std::optional<uint64_t> drawn;
-    int patience = 0;
+    int patience = 10;
   };
   std::shared_ptr<Pointer> pointer_ = std::make_shared<Pointer>();
   bool has_backdrop_ = false;
