@@ -314,12 +314,8 @@ TEST_F(ClientStory, TheOnlyShellEndsAndTheBrainIsKilled) {
 TEST_F(ClientStory, AShellOutlivesItsConnection) {
   open_client();
   enter("mine=yes");
-  // The brain sends its clients away, as if a newer one took over.
+  // The brain sends its clients away, as if a newer one took over. Whoever types on needn't know.
   kill(brain_->id(), SIGUSR1);
-  ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
-  std::this_thread::sleep_for(700ms);  // the message is no answer to what was typed
-  press("Escape");
-  ASSERT_TRUE(sees(prompt_color)) << "not back";
   enter("echo $mine > shell");
   EXPECT_EQ(file("shell", "yes\n"), "yes\n");
 }
@@ -332,12 +328,6 @@ TEST_F(ClientStory, APasteOutlivesItsConnection) {
   take_text("pasted");
   press("ctrl+v");
   kill(brain_->id(), SIGUSR1);
-  // The title names the terminal for as long as it is there.
-  auto is_there = [&] { return run("xdotool", {"search", "--name", "— ondrel-corvel"}) != ""; };
-  ASSERT_TRUE(wait_until([&] { return !is_there(); }));
-  std::this_thread::sleep_for(700ms);
-  press("Escape");
-  ASSERT_TRUE(wait_until(is_there)) << "not back";
   press("ctrl+d");
   std::string pasted = file("pasted", text);
   size_t same = std::ranges::mismatch(pasted, text).in1 - pasted.begin();

@@ -20,7 +20,7 @@ struct PaletteEffect {
     SlotId server = SlotId::None;
     FarCommand command;
   };
-  /// Where several servers are listed: shows a pane of one of them.
+  /// Shows a pane.
   struct OpenPane {
     SlotId server;
     std::string pane_id;

@@ -82,12 +82,17 @@ std::string Palette::server_caption() const {
 
 // ---- Which server it is ----
 
+/// A terminal is on its way from another server, whatever becomes of this one.
+bool Palette::awaits_elsewhere(SlotId server) const {
+  return request_.is_opening() && request_.server() != server;
+}
+
 void Palette::set_source(SlotId server, std::string target, std::optional<PaneKey> active) {
   const bool is_other = server != server_ || target != sessions_.target();
   server_ = server;
   // What the connection before left open is still to be read.
   const bool is_unconfirmed = !is_other && request_.status().kind == Status::Kind::Unconfirmed;
-  request_.finish(is_unconfirmed ? request_.status() : Status());
+  if (!awaits_elsewhere(server)) request_.finish(is_unconfirmed ? request_.status() : Status());
   if (form_ && form_->server == server) form_->error.clear();
   if (is_other) {
     sessions_.set_server_label({});
@@ -99,7 +104,8 @@ void Palette::set_source(SlotId server, std::string target, std::optional<PaneKe
 
 void Palette::await_connection(SlotId server) {
   server_ = server;
-  request_.begin(PaletteRequest::Connecting{}, server, "Подключение…");
+  if (!awaits_elsewhere(server))
+    request_.begin(PaletteRequest::Connecting{}, server, "Подключение…");
 }
 
 bool Palette::load_session_settings(const base::Result<SessionSettings>& settings) {
@@ -195,7 +201,10 @@ bool Palette::take_contents(SessionList::Contents contents, std::optional<PaneKe
 void Palette::show_sessions(SessionList::Contents contents, std::optional<PaneKey> active,
                             std::string_view note) {
   if (!take_contents(std::move(contents), std::move(active))) return;
-  if (!note.empty() || (!request_.is_idle() && !may_be_answered())) settle_request(note);
+  // Whoever leaves a terminal for a new one hears of the old one's end meanwhile.
+  const bool goes_on = request_.is_opening() && may_be_answered();
+  if ((!note.empty() && !goes_on) || (!request_.is_idle() && !may_be_answered()))
+    settle_request(note);
   if (!note.empty()) scroll_to(Scroll::ToTop);
 }
 
@@ -312,6 +321,11 @@ void Palette::show_list_error(std::string text) {
   sessions_.clear_selection();
 }
 
+void Palette::reword(std::string text) {
+  if (request_.status().kind == Status::Kind::None) return show_list_error(std::move(text));
+  request_.reword(std::move(text));
+}
+
 void Palette::show_unconfirmed(std::string_view detail) {
   request_.leave_unconfirmed(detail);
   sessions_.clear_selection();
@@ -320,7 +334,7 @@ void Palette::show_unconfirmed(std::string_view detail) {
 void Palette::lose_connection(SlotId server, std::string_view why) {
   if (form_ && form_->server == server) form_->error = why;
   const bool was_asked = !request_.is_idle() && request_.server() == server;
-  if (!was_asked && server != server_) return;
+  if ((!was_asked && server != server_) || awaits_elsewhere(server)) return;
   // The list may have told of the end before, and what was asked is unconfirmed since then.
   const bool is_unconfirmed = request_.status().kind == Status::Kind::Unconfirmed;
   const bool is_open_question = was_asked && (request_.pending<PaletteRequest::Operation>() ||

@@ -97,8 +97,6 @@ class Palette {
   bool has_focus(const Control& control) const { return focus_ == control; }
   /// Something new can be begun.
   bool is_ready() const { return request_.is_idle() && !form_; }
-  /// The same, or a terminal is on its way, and the user may choose another.
-  bool can_choose() const { return !form_ && (request_.is_idle() || request_.is_opening()); }
   /// The line above the rows.
   std::optional<PaletteMessage> message() const;
   /// "Локально · пул: 3"
@@ -152,6 +150,8 @@ class Palette {
   /// What was asked for last couldn't be sent. What the user has entered for it stays.
   void take_back(std::string why);
   void show_list_error(std::string text);
+  /// What is told of the last request says more now.
+  void reword(std::string text);
   void show_unconfirmed(std::string_view detail);
   void show_no_active_session() { request_.notice("Нет активной сессии. Выберите панель."); }
   /// Whoever goes about in the list stays at the same machine.
@@ -232,6 +232,7 @@ class Palette {
   std::optional<PaletteEffect> create_session();
   std::optional<PaletteEffect> detach();
   std::optional<PaletteEffect> toggle_or_open(const RowKey& row);
+  PaletteEffect open_pane(SlotId server, PaneKey pane);
   std::optional<PaletteEffect> say_asleep();
   template <class F>
   void change_filter(F change);
@@ -253,6 +254,7 @@ class Palette {
 
   bool take_contents(SessionList::Contents contents, std::optional<PaneKey> active);
   bool may_be_answered() const;
+  bool awaits_elsewhere(SlotId server) const;
   void settle_request(std::string_view note);
   const ProjectedRow* find_pane(SlotId server, std::string_view pane_id) const;
   void conclude(const ManageRequest& asked, SlotId server, ManageOutcome::Created& created);

@@ -86,7 +86,7 @@ void Palette::change_filter(F change) {
 }
 
 void Palette::move_selection(int64_t step) {
-  if (!can_choose()) return;
+  if (!is_ready()) return;
   focus_ = Button::Filter;
   request_.acknowledge();
   servers_.is_open() ? servers_.move_selection(step) : sessions_.move_selection(step);
@@ -94,7 +94,7 @@ void Palette::move_selection(int64_t step) {
 }
 
 void Palette::expand_selected(bool expand) {
-  if (!can_choose()) return;
+  if (!is_ready()) return;
   const ServerRow* row = servers_.selected_row();
   if (!servers_.is_open()) {
     sessions_.expand_selected(expand);
@@ -111,16 +111,13 @@ PaletteEffect Palette::send(FarCommand command) {
 // ---- Rows ----
 
 Effect Palette::carry_out(PaletteAction::Pick& pick) {
-  if (!can_choose() || page_ != Page::Sessions || !sessions_.find(pick.row)) return std::nullopt;
+  if (!is_ready() || page_ != Page::Sessions || !sessions_.find(pick.row)) return std::nullopt;
   focus_ = Button::Filter;
   request_.acknowledge();
   const auto* command = std::get_if<RowKey::Command>(&pick.row.what);
-  if (command && !request_.is_idle()) return std::nullopt;  // nobody wants two
   if (command) return *command == RowKey::Command::New ? create_session() : detach();
-  if (const auto* pane = std::get_if<RowKey::Pane>(&pick.row.what)) {
-    request_.begin(PaletteRequest::Open{pane->pane}, server_, "Открытие сессии…");
-    return send({FarCommand::SelectByName{pane->pane.pane_id}});
-  }
+  if (const auto* pane = std::get_if<RowKey::Pane>(&pick.row.what))
+    return open_pane(server_, pane->pane);
   return toggle_or_open(pick.row);
 }
 
@@ -150,8 +147,13 @@ Effect Palette::toggle_or_open(const RowKey& row) {
   }
   const auto& leaf = std::get<RowKey::Leaf>(row.what);
   if (!sessions_.find_pane(leaf.pane.pane_id)) return say_asleep();
-  return submit_operation(ManageRequest::SelectPane{leaf.tab, leaf.pane.pane_id}, server_,
-                          leaf.source);
+  return open_pane(server_, leaf.pane);
+}
+
+PaletteEffect Palette::open_pane(SlotId server, PaneKey pane) {
+  PaletteEffect effect{PaletteEffect::OpenPane{server, pane.pane_id}};
+  request_.begin(PaletteRequest::Open{std::move(pane)}, server, "Открытие сессии…");
+  return effect;
 }
 
 Effect Palette::say_asleep() {
@@ -162,7 +164,7 @@ Effect Palette::say_asleep() {
 
 Effect Palette::carry_out(PaletteAction::PickOfServers& pick) {
   std::optional<size_t> row = servers_.find(pick.row);
-  if (!can_choose() || page_ != Page::Sessions || !row) return std::nullopt;
+  if (!is_ready() || page_ != Page::Sessions || !row) return std::nullopt;
   focus_ = Button::Filter;
   request_.acknowledge();
   servers_.select(pick.row);
@@ -171,9 +173,7 @@ Effect Palette::carry_out(PaletteAction::PickOfServers& pick) {
   if (picked.kind == ServerRow::Kind::Server) servers_.toggle(pick.row.server);
   if (picked.kind != ServerRow::Kind::Pane) return std::nullopt;
   if (!servers_.runs(picked)) return say_asleep();
-  request_.begin(PaletteRequest::Open{servers_.pane_key(picked)}, pick.row.server,
-                 "Открытие сессии…");
-  return PaletteEffect{PaletteEffect::OpenPane{pick.row.server, pick.row.pane}};
+  return open_pane(pick.row.server, servers_.pane_key(picked));
 }
 
 Effect Palette::carry_out(PaletteAction::ToggleNames& toggle) {
@@ -185,9 +185,7 @@ Effect Palette::carry_out(PaletteAction::ToggleNames& toggle) {
 
 Effect Palette::return_to_session() {
   if (!is_ready() || !sessions_.active()) return std::nullopt;
-  const PaneKey pane = *sessions_.active();
-  request_.begin(PaletteRequest::Open{pane}, server_, "Возврат в сессию…");
-  return send({FarCommand::SelectByName{pane.pane_id}});
+  return open_pane(server_, *sessions_.active());
 }
 
 // ---- Changing a session ----

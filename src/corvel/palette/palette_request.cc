@@ -16,8 +16,7 @@ bool PaletteRequest::awaits(const PaneKey& pane) const {
 bool PaletteRequest::is_opening() const {
   const auto* change = pending<Operation>();
   return pending<Open>() || pending<Create>() ||
-         (change && (std::holds_alternative<ManageRequest::SelectPane>(change->request.what) ||
-                     std::holds_alternative<ManageRequest::CreateSpace>(change->request.what) ||
+         (change && (std::holds_alternative<ManageRequest::CreateSpace>(change->request.what) ||
                      std::holds_alternative<ManageRequest::CreateTab>(change->request.what)));
 }
 

@@ -48,7 +48,7 @@ class PaletteRequest {
   const P* pending() const {
     return pending_ ? std::get_if<P>(&*pending_) : nullptr;
   }
-  /// The user has chosen a terminal, and may choose another meanwhile.
+  /// A terminal is on its way, and the user waits for that.
   bool is_opening() const;
   /// The list is on its way, which nobody has to wait for.
   bool is_reading() const { return pending<Connecting>() || pending<Refresh>(); }
@@ -66,6 +66,7 @@ class PaletteRequest {
   void fail(std::string text);
   /// Nobody knows whether it was done.
   void leave_unconfirmed(std::string_view detail);
+  void reword(std::string text) { status_.text = std::move(text); }
   /// Only where there is nothing more important to read.
   void notice(std::string text);
   /// The user has seen what isn't confirmed, and goes on.

@@ -55,8 +55,6 @@ struct Story {
     auto* send = std::get_if<PaletteEffect::Send>(&effect.what);
     if (!send) return fmt::format("effect {}", effect.what.index());
     std::string to = send->server == here ? "" : " there";
-    if (auto* pane = std::get_if<FarCommand::SelectByName>(&send->command.what))
-      return "select " + pane->pane_id + to;
     if (std::holds_alternative<FarCommand::Attach>(send->command.what)) return "attach" + to;
     if (std::holds_alternative<FarCommand::Detach>(send->command.what)) return "detach" + to;
     asked = std::get<FarCommand::Manage>(send->command.what).request;
@@ -78,9 +76,7 @@ struct Story {
   static std::string describe(const ManageRequest::ConfirmClose& what) {
     return "close " + what.plan.target.space;
   }
-  static std::string describe(const ManageRequest::SelectPane& what) {
-    return fmt::format("open {} in {}", what.pane, *what.target.tab);
-  }
+  static std::string describe(const ManageRequest::SelectPane&) { return "asked by no palette"; }
 
   /// "!" before an error.
   std::string message() const {
@@ -103,14 +99,19 @@ TEST(Palette, OpensWhatIsChosenAndWaitsForIt) {
   Story story;
   EXPECT_EQ(story.message(), "");
   story.palette.type("vim");
-  EXPECT_EQ(story.press(Button::Filter), "open p2 in t1");
-  EXPECT_EQ(story.message(), waits);
-  EXPECT_EQ(story.press(Button::Filter), "open p2 in t1") << "whoever waits may choose again";
-  story.answer(ManageOutcome::Created{"p2", "/gone"});
-  EXPECT_EQ(story.message(), "Открытие терминала…");
-  EXPECT_EQ(story.palette.folder_notice(), "Папка /gone недоступна. Открыта /home/me");
-  EXPECT_FALSE(story.palette.awaits(sample_pane("p1")));
+  EXPECT_EQ(story.press(Button::Filter), "open p2 of 1");
   EXPECT_TRUE(story.palette.awaits(sample_pane("p2")));
+  story.palette.show_list_error("not running");
+  EXPECT_EQ(story.message(), "! not running");
+
+  Story creates;
+  EXPECT_EQ(creates.press(Button::NewTab), "create tab in s1");
+  EXPECT_EQ(creates.message(), waits);
+  creates.answer(ManageOutcome::Created{"p2", "/gone"});
+  EXPECT_EQ(creates.message(), "Открытие терминала…");
+  EXPECT_EQ(creates.palette.folder_notice(), "Папка /gone недоступна. Открыта /home/me");
+  EXPECT_FALSE(creates.palette.awaits(sample_pane("p1")));
+  EXPECT_TRUE(creates.palette.awaits(sample_pane("p2")));
 
   Story fails;
   EXPECT_EQ(fails.press(Button::NewTab), "create tab in s1");

@@ -112,10 +112,11 @@ Connections::Sent Connections::send_to(const PaneSlot& slot, FarCommand&& comman
 
 // ---- From one server to another ----
 
-Connections::Sent Connections::open_pane(PaneSlot& slot, uint64_t request, std::string pane_id) {
-  const PaneSlot* before = find(std::exchange(asked_, slot.id));
-  if (before && before->id != slot.id && before->id != current_)
-    send_to(*before, {FarCommand::Park{.keep = false}});
+Connections::Sent Connections::open_pane(PaneSlot& slot, uint64_t request, std::string pane_id,
+                                         SlotId before) {
+  const PaneSlot* left = find(before);
+  if (left && before != slot.id && before != current_)
+    send_to(*left, {FarCommand::Park{.keep = false}});
   if (slot.id != current_) {
     send({FarCommand::Supersede{}});
     // So the pane needn't be drawn twice.
@@ -127,7 +128,6 @@ Connections::Sent Connections::open_pane(PaneSlot& slot, uint64_t request, std::
 }
 
 void Connections::make_current(const PaneSlot& slot) {
-  end_switch();
   if (is_current(slot)) return;
   send({FarCommand::Park{.keep = true}});
   current_ = slot.id;

@@ -62,15 +62,10 @@ class Connections {
 
   // ---- From one server to another (several_servers.h) ----
 
-  /// Asks for a pane of any connection. Whatever was asked for before is void.
-  Sent open_pane(PaneSlot& slot, uint64_t request, std::string pane_id);
-  /// It won't come.
-  void end_switch() { asked_ = SlotId::None; }
+  /// Asks for a pane of any connection. Whatever `before` was asked for is void.
+  Sent open_pane(PaneSlot& slot, uint64_t request, std::string pane_id, SlotId before);
   /// Its pane is shown from now on. The one before is kept at hand.
   void make_current(const PaneSlot& slot);
-  /// A pane of a connection that isn't current was asked for.
-  bool is_switching() const { return asked_ != SlotId::None && asked_ != current_; }
-  bool was_asked(const PaneSlot& slot) const { return slot.id == asked_; }
   /// Null where none is connected.
   PaneSlot* find_connected() const;
   /// The same beside the current one.
@@ -83,8 +78,6 @@ class Connections {
   const OpenWorker open_;
   PaneSlots slots_;
   SlotId current_ = SlotId::None;
-  /// Was asked last for a pane.
-  SlotId asked_ = SlotId::None;
 };
 
 }  // namespace corvel

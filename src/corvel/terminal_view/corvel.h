@@ -162,8 +162,9 @@ class Corvel {
   /// What the user calls servers.
   void set_names(ConnectionNames names, Context& cx);
 
-  /// The user has chosen it: it takes the place of the one that is shown, once it is there.
-  void choose_pane(ServerPane pane, Context& cx);
+  /// The user has chosen it in a list: it takes the place of the one that is shown, once it is
+  /// there.
+  void go_to_pane(ServerPane pane, Window& window, Context& cx);
   bool is_paused(const JumpEntry& entry) const;
   /// With the sessions.
   void open_palette(Window& window, Context& cx);
@@ -213,9 +214,14 @@ class Corvel {
   void apply(PaneSlot& slot, WorkerEvent::Status status, Window& window, Context& cx);
   void apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& window, Context& cx);
   void apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, Context& cx);
+  /// For a terminal of another one.
+  bool is_leaving_server() const;
+  bool comes_back_upgraded(const std::string& why, Window& window, Context& cx);
   void give_up_choice(std::string why, Context& cx);
   bool has_shown_terminal(const PaneSlot& slot) const;
-  void take_back_typed(bool was_shown, const base::Receiver<FarCommand>& commands, Context& cx);
+  /// Of a connection that had the shown terminal, or another one.
+  void take_back_typed(const PaneSlot& slot, bool was_shown,
+                       const base::Receiver<FarCommand>& commands, Context& cx);
 
   // ---- What a running session tells ----
 
@@ -278,7 +284,7 @@ class Corvel {
   /// The status bar tells of a terminal that takes its time.
   void tell_of_late_terminal(Context& cx);
   bool leave_lost_terminal(const InputItem& step, Context& cx);
-  void show_in_filter(const InputItem& item);
+  void type_into_list(const InputItem& item, Context& cx);
   /// Empty for a key that types text.
   std::string bytes_for(const PressedKey& key) const;
   bool handle_shortcut(const vantor::KeyPress& press, Window& window, Context& cx);
@@ -295,6 +301,8 @@ class Corvel {
   void type_into_pane(std::string bytes, Context& cx);
   void keep_for_return(InputItem item, Context& cx);
   void tell_program(std::string report);
+  /// Tells what the user has before their eyes.
+  void note_sight(const Window& window, Context& cx);
   void activation_changed(Window& window, Context& cx);
 
   // ---- Pauses, and the brain's session as a whole ----
@@ -335,7 +343,7 @@ class Corvel {
   void open_settings(const vantor::KeyPress& press, Window& window, Context& cx);
   void open_palette_with(Page page, Window& window, Context& cx);
   void put_palette(Page page, Window& window, Context& cx);
-  void follow_choice(Context& cx);
+  void bring_palette_back(Context& cx);
   void leave_palette(Window& window, Context& cx);
   void tell_palette_of_loss(const PaneSlot& slot, const std::string& why, Context& cx);
 
@@ -360,6 +368,7 @@ class Corvel {
   /// False where the current connection finds the way by itself.
   bool go_over_servers(const InputItem& item, Context& cx);
   std::optional<ServerPane> next_over_servers(const InputItem& item) const;
+  void choose_pane(ServerPane pane, Context& cx);
   void open_pane_of(ServerPane pane, Context& cx);
   /// The number for the command that leads to another terminal; `pane` where it is known.
   uint64_t begin_choice(const std::optional<ServerPane>& pane, Context& cx);
@@ -376,6 +385,7 @@ class Corvel {
   static vantor::Entity<StatusBar> make_status_bar(Context& cx);
   vantor::AnyElement render_status_bar(Window& window, Context& cx);
   void gather_status(const Window& window, Context& cx);
+  std::string late_text(vantor::Instant now) const;
   void on_status_click(StatusChipAction action, Window& window, Context& cx);
   /// On to a pane that waits for the user.
   void answer_calls(Context& cx);

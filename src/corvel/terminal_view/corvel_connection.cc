@@ -32,7 +32,7 @@ void Corvel::follow_worker(PaneSlot& slot, WorkerHandle worker, Window& window, 
 
 void Corvel::set_names(ConnectionNames names, Context& cx) {
   connections_.set_names(std::move(names));
-  if (palette_.is_open()) {
+  if (palette_.palette()) {
     palette_.palette()->set_server_label(connections_.current().label);
     palette_news_.tell_servers();
   }
@@ -66,38 +66,40 @@ void Corvel::open_connection(PaneSlot& slot, Window& window, Context& cx) {
 // ---- What a worker tells until its session runs ----
 
 void Corvel::on_worker_event(PaneSlot& slot, WorkerEvent event, Window& window, Context& cx) {
+  const bool was_behind = palette_.is_behind();
   std::visit([&](auto& what) { apply(slot, std::move(what), window, cx); }, event.what);
-  follow_choice(cx);
+  if (was_behind && palette_.is_open()) bring_palette_back(cx);
   palette_.follow_servers(window, cx);
 }
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context& cx) {
   const bool is_lost = slot.connected() || slot.is_listed;  // and no first try
   const bool is_current = connections_.is_current(slot);
-  const bool was_asked = connections_.is_switching() ? connections_.was_asked(slot) : is_current;
   const bool was_connected = slot.connected();
   const bool was_shown = has_shown_terminal(slot);
+  const bool was_behind = palette_.is_behind();
   slot.state = SlotState::Connecting{status.text, brings_terminal_back(slot)};
   if (was_connected) note_reach(cx);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
-  if (is_lost && palette_.is_open()) {
+  if (is_lost && palette_.palette()) {
+    if (was_connected) typing_.break_row();
     tell_palette_of_loss(slot, status.text, cx);
     cx.notify();
   }
-  take_back_typed(was_shown, status.commands, cx);
+  take_back_typed(slot, was_shown, status.commands, cx);
   // The worker brings the terminal back by itself, but not another one that was asked for there.
-  if (is_lost && was_asked && shown_ && typing_.awaits_another() && !typing_.awaits_listed())
+  if (is_lost && shown_ && typing_.awaits_another_from(slot.id) && !was_behind)
     is_current ? give_up_choice(status.text, cx) : show_error(status.text, cx);
   if (!is_current) return;
-  if (shown_ && !shown_->brain->connection->is_open()) typing_.begin_return(cx.app().now());
+  if (shown_ && !shown_->brain->connection->is_open())
+    typing_.begin_return(slot.id, cx.app().now());
   if (message_.is_waiting()) message_.wait(std::move(status.text));
   cx.notify();
 }
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& window, Context& cx) {
   // The palette has listed another server while that of the shown terminal was away.
-  const bool is_back =
-      !slot.connected() && brings_terminal_back(slot) && !connections_.is_switching();
+  const bool is_back = !slot.connected() && brings_terminal_back(slot) && !is_leaving_server();
   if (is_back && palette_.is_open() && palette_.palette()->is_ready())
     connections_.make_current(slot);
   bool is_current = connections_.is_current(slot);
@@ -108,7 +110,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   follow_session(slot);
   note_reach(cx);
   if (is_current) machines_.follow_connection(cx);
-  if (palette_.is_open()) {
+  if (palette_.palette()) {
+    if (is_current) typing_.break_row();
     is_current ? palette_news_.tell_server() : palette_news_.tell_servers();
     cx.notify();
   }
@@ -117,7 +120,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   if (message_.is_waiting() && !memory_.is_awaiting()) message_.close();
   if (typing_.awaits_new_terminal()) {
     send({FarCommand::Attach{}}, cx);
-  } else if (!shown_ && !memory_.is_awaiting() && !front()) {
+  } else if (!shown_ && !memory_.is_awaiting() && !front() && !palette_.palette()) {
     // A server was chosen, and not yet what to do there. Whoever typed meanwhile doesn't see it.
     typing_.has_lost() ? open_palette_by_itself(window, cx) : open_palette(window, cx);
   }
@@ -132,19 +135,20 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   connections_.fail(slot, failed.text);
   note_reach(cx);
   if (is_current && !shown_ && machines_.go_back(failed.text)) return;
-  take_back_typed(was_shown, failed.commands, cx);
+  take_back_typed(slot, was_shown, failed.commands, cx);
+  if (is_current && comes_back_upgraded(failed.text, window, cx)) return;
   // Whoever is on the way to another server only cares for that one.
-  const bool is_switching = typing_.awaits_another() && connections_.is_switching();
-  const bool is_awaited = is_switching ? connections_.was_asked(slot) : is_current;
+  const bool is_awaited =
+      typing_.awaits_another() ? typing_.awaits_another_from(slot.id) : is_current;
   if (is_awaited && typing_.awaits_another() && typing_.give_up(cx.app().now()))
     failed.text = with_lost_input(std::move(failed.text));
-  if (is_awaited) connections_.end_switch();
   // All that was typed waits for the pane, should the user go back to it.
   if (is_awaited && is_current && shown_) {
     const bool can_come = can_reconnect() && memory_.last()->pane == shown_->key();
-    can_come ? typing_.begin_return(cx.app().now()) : (void)typing_.call_off();
+    can_come ? typing_.begin_return(slot.id, cx.app().now()) : (void)typing_.call_off();
   }
-  if (palette_.is_open()) {
+  if (palette_.palette()) {
+    if (was_there) typing_.break_row();
     tell_palette_of_loss(slot, failed.text, cx);
     // One that was upgraded is there again at once. Whoever leads far away tries by itself.
     if (was_there && connections_.is_current(slot) && is_local(slot.source))
@@ -157,12 +161,25 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
     is_current ? put_message(std::move(failed.text), cx) : show_error(std::move(failed.text), cx);
   }
   // The palette says what is away, and connects it for whoever uses it.
-  if (was_there && !is_current && !was_shown && !palette_.is_open()) list_again(slot, window, cx);
+  if (was_there && !is_current && !was_shown && !palette_.palette()) list_again(slot, window, cx);
+}
+
+bool Corvel::is_leaving_server() const {
+  return typing_.awaits_another() && !typing_.awaits_another_from(connections_.current().id);
+}
+
+/// A brain that makes way for a newer one is there again at once, with its terminals. There is
+/// nothing to ask whoever works in one.
+bool Corvel::comes_back_upgraded(const std::string& why, Window& window, Context& cx) {
+  const bool is_there_again = shown_ && shown_->brain->connection->is_upgrading();
+  if (!is_there_again || front() || is_leaving_server() || !can_reconnect()) return false;
+  if (typing_.awaits_another()) give_up_choice(why, cx);
+  reconnect(window, cx);
+  return true;
 }
 
 /// The user is still in the terminal that was lost, too.
 void Corvel::give_up_choice(std::string why, Context& cx) {
-  connections_.end_switch();
   typing_.stay(shown_->key().pane, std::move(why), cx.app().now());
   cx.notify();
 }
@@ -174,8 +191,8 @@ bool Corvel::has_shown_terminal(const PaneSlot& slot) const {
 
 /// The connection has gone, and nobody has carried out what was typed last. It waits for its pane,
 /// before all that waits already. Of what was on its way nobody knows.
-void Corvel::take_back_typed(bool was_shown, const base::Receiver<FarCommand>& commands,
-                             Context& cx) {
+void Corvel::take_back_typed(const PaneSlot& slot, bool was_shown,
+                             const base::Receiver<FarCommand>& commands, Context& cx) {
   std::vector<InputItem> typed;
   while (commands) {
     auto command = commands.try_recv();
@@ -189,7 +206,7 @@ void Corvel::take_back_typed(bool was_shown, const base::Receiver<FarCommand>& c
     }
   }
   if (!was_shown) return;
-  typing_.begin_return(cx.app().now());
+  typing_.begin_return(slot.id, cx.app().now());
   typing_.put_first(std::move(typed), cx.app().now());
   // A brain that makes way for a newer one gets all of it.
   if (shown_->brain->connection->is_upgrading()) return;
@@ -222,12 +239,11 @@ void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Contex
       PaneSlot& left = connections_.current();
       connections_.make_current(slot);
       list_again(left, window, cx);
-    } else if (std::holds_alternative<SessionEvent::PaneFailed>(event.what)) {
-      connections_.end_switch();
     }
   }
+  const bool was_behind = palette_.is_behind();
   std::visit([&](auto& what) { apply(what, window, cx); }, event.what);
-  follow_choice(cx);
+  if (was_behind && palette_.is_open()) bring_palette_back(cx);
 }
 
 void Corvel::apply(SessionEvent::PaneMetaChanged& changed, Window&, Context& cx) {

@@ -46,23 +46,22 @@ static bool leads_on(const Keystroke& keystroke) {
 
 bool Corvel::is_for_terminal(const vantor::KeyPress& press) const {
   const Layer* layer = front();
-  if (!layer || typing_.is_ahead()) return true;
+  if (!layer || typing_.is_interrupted()) return true;
   if (layer != &message_) return false;
   // Somebody in an editor means its Escape.
-  if (message_.is_waiting())
-    return press.keystroke.key != "escape" || !typing_.follows_pause() || press.is_held;
+  if (message_.is_waiting()) return press.keystroke.key != "escape" || typing_.is_in_row();
   return leads_on(press.keystroke);
 }
 
 void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context& cx) {
-  typing_.press(press, cx.app().now());
+  typing_.press(press);
   text_follows_ = false;
   if (shelf_.handle_key(press, window)) return cx.app().stop_propagation();
-  if (drop_.answer(press, cx) || typing_.is_stray_repeat()) return cx.app().stop_propagation();
+  if (drop_.answer(press, cx) || picture_.answer(press, *this, cx) || typing_.is_stray_repeat())
+    return cx.app().stop_propagation();
   Layer* layer = front();
   const bool is_for_layer = !is_for_terminal(press);
   if (is_for_layer) {
-    if (layer == &palette_) typing_.search();
     Layer::KeyUse use = layer->press(press, *this, window, cx);
     if (front() != layer) typing_.turn();
     text_follows_ = use == Layer::KeyUse::Typing;
@@ -74,10 +73,7 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
     return;
   }
   if (dictation_.press(press, *this, window, cx)) return cx.app().stop_propagation();
-  // Behind the palette there is nothing to step from.
-  const bool is_shortcut = layer == &palette_ && !is_for_layer ? paste_from_clipboard(press, cx)
-                                                               : handle_shortcut(press, window, cx);
-  if (is_shortcut) return cx.app().stop_propagation();
+  if (handle_shortcut(press, window, cx)) return cx.app().stop_propagation();
 
   PressedKey key{press.keystroke, press.is_held ? KeyEvent::Repeat : KeyEvent::Press,
                  vantor::last_platform_key(), window.caps_lock()};
@@ -156,7 +152,6 @@ std::optional<std::string> Corvel::take_paste(const vantor::KeyPress& press, Con
 // ---- In the user's order ----
 
 void Corvel::take_input(InputItem item, Context& cx) {
-  if (typing_.is_shared_with_filter()) show_in_filter(item);
   // The notice comes, stands out or goes.
   if (typing_.has_lost() || front()) cx.notify();
   if (auto now = typing_.take(std::move(item), cx.app().now()))
@@ -164,17 +159,13 @@ void Corvel::take_input(InputItem item, Context& cx) {
   if (typing_.has_lost()) cx.notify();
 }
 
-/// In case that the terminal doesn't come.
-void Corvel::show_in_filter(const InputItem& item) {
-  Palette* palette = palette_.palette();
-  if (!palette) return;
-  if (auto* typed = std::get_if<TypedInput>(&item)) palette->type(typed->text);
-  if (auto* pasted = std::get_if<PastedText>(&item)) palette->type(pasted->text);
-  auto* key = std::get_if<PressedKey>(&item);
-  if (key && key->keystroke.key == "backspace") palette->delete_char();
-}
-
 void Corvel::take_step(InputItem step, Context& cx) {
+  if (typing_.is_row_broken()) return;
+  // Whoever steps on without having looked means the terminal behind the list that came.
+  if (palette_.is_open() && is_live(shown_, connections_)) {
+    close_layers();
+    sync_screen_from_terminal(ShownPane::Look::Always, cx);
+  }
   const bool is_lost = front() == &message_ && !is_live(shown_, connections_);
   if ((typing_.awaits_return() || is_lost) && leave_lost_terminal(step, cx)) return;
   if (auto now = typing_.take_step(std::move(step), cx.app().now()))
@@ -200,15 +191,20 @@ bool Corvel::leave_lost_terminal(const InputItem& step, Context& cx) {
 void Corvel::replay_queued_input(Context& cx) {
   // A list that the user has opened meanwhile isn't what they typed for.
   const bool had_list = jump_.is_open();
-  while (std::optional<InputItem> item = typing_.take_next()) {
-    if (had_list || !jump_.is_open()) {
-      carry_out(*std::move(item), cx);
-    } else if (auto* typed = std::get_if<TypedInput>(&*item)) {
-      jump_.type(typed->text);
-    } else if (auto* pasted = std::get_if<PastedText>(&*item)) {
-      jump_.type(pasted->text);
-    }
-  }
+  while (std::optional<InputItem> item = typing_.take_next())
+    had_list || !jump_.is_open() ? carry_out(*std::move(item), cx) : type_into_list(*item, cx);
+}
+
+/// It has opened only now. Nobody has seen what Enter would choose there, and for whom the rest is.
+void Corvel::type_into_list(const InputItem& item, Context& cx) {
+  if (auto* typed = std::get_if<TypedInput>(&item)) return jump_.type(typed->text);
+  if (auto* pasted = std::get_if<PastedText>(&item)) return jump_.type(pasted->text);
+  auto* key = std::get_if<PressedKey>(&item);
+  if (!key || key->event != KeyEvent::Press) return;
+  if (key->keystroke.key == "escape") return jump_.close();
+  if (key->keystroke.key != "enter") return;
+  lose_input({}, cx);
+  typing_.interrupt(Typing::By::List, true, cx.app().now());
 }
 
 void Corvel::carry_out(InputItem item, Context& cx) {
@@ -227,6 +223,7 @@ void Corvel::carry_out(InputItem item, Context& cx) {
     type_into_pane(paste_bytes(pasted->text, shown_->terminal().bracketed_paste_mode()), cx);
   } else if (auto* picture = std::get_if<PastedPicture>(&item)) {
     picture_.begin(std::move(picture->paste), cx);
+    tell_of_late_terminal(cx);
   } else if (auto* step = std::get_if<PaneStep>(&item)) {
     send({FarCommand::Jump{step->to, begin_choice(next_over_servers(item), cx), shown_->key()}},
          cx);
@@ -262,7 +259,7 @@ void Corvel::type_into_pane(std::string bytes, Context& cx) {
 /// user doesn't know yet, and types on.
 void Corvel::keep_for_return(InputItem item, Context& cx) {
   if (!shown_ || shown_->brain->connection->is_open()) return lose_input({}, cx);
-  typing_.begin_return(cx.app().now());
+  typing_.begin_return(connections_.current().id, cx.app().now());
   std::vector<InputItem> first;
   first.push_back(std::move(item));
   typing_.put_first(std::move(first), cx.app().now());
@@ -307,7 +304,7 @@ void Corvel::insert_text(std::optional<vantor::Utf16Range>, std::string_view tex
   if (text.empty()) return;
   drop_.reset(cx);
   // An input method also types by itself.
-  if (!std::exchange(text_follows_, false)) typing_.press({}, cx.app().now());
+  if (!std::exchange(text_follows_, false)) typing_.press({.pressed_at = cx.app().now()});
   if (is_for_terminal({})) return take_input(TypedInput{std::string(text)}, cx);
   if (Layer* layer = front()) layer->insert_text(std::string(text), *this, window, cx);
 }
@@ -336,6 +333,13 @@ std::optional<vantor::Bounds> Corvel::caret_cell() const {
 
 // ---- The window's focus ----
 
+void Corvel::note_sight(const Window& window, Context& cx) {
+  const Sight::At in_view = !window.is_active() ? Sight::At::Nothing
+                            : front()           ? Sight::At::Front
+                                                : Sight::At::Terminal;
+  typing_.see(in_view, cx.app().now());
+}
+
 void Corvel::activation_changed(Window& window, Context& cx) {
   bool is_active = window.is_active();
   check_errands(window, cx);
@@ -346,14 +350,11 @@ void Corvel::activation_changed(Window& window, Context& cx) {
     for (Errand* errand : errands_) errand->lose_keyboard(cx);
     typing_.forget_held_key();
     changed = pointer_.discard_selection();
-  } else {
-    typing_.forget_seen();
-    changed |= typing_.has_lost();
-    if (settings_.reload()) {
-      palette_news_.tell_settings();
-      changed = true;
-    }
+  } else if (settings_.reload()) {
+    palette_news_.tell_settings();
+    changed = true;
   }
+  note_sight(window, cx);
   if (can_use_terminal()) {
     if (is_active) claim_size();
     auto modes = shown_->terminal().lock()->term().mode();

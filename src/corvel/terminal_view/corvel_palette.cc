@@ -15,7 +15,7 @@ void Corvel::open_settings(const vantor::KeyPress&, Window& window, Context& cx)
 }
 
 void Corvel::open_settings(Window& window, Context& cx) {
-  if (palette_.is_open()) return;
+  if (palette_.is_open()) return typing_.turn();  // it may have come by itself
   // A message says that its key leads to the sessions.
   open_palette_with(message_.is_open() ? Page::Sessions : palette_.last_page(), window, cx);
 }
@@ -27,6 +27,9 @@ void Corvel::open_palette(Window& window, Context& cx) {
 
 void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
   if (memory_.is_awaiting() && !shown_) return cancel_connection(window, cx);
+  // The palette that knows of it is gone from now on.
+  if (typing_.awaits_listed())
+    is_live(shown_, connections_) ? go_back_to_terminal(window, cx) : (void)typing_.call_off();
   typing_.turn();
   put_palette(page, window, cx);
 }
@@ -51,7 +54,7 @@ void Corvel::put_palette(Page page, Window& window, Context& cx) {
 
 void Corvel::leave_palette(Window& window, Context& cx) {
   Palette& palette = *palette_.palette();
-  if (!palette.can_choose() && !palette.request().is_reading()) return;
+  if (!palette.is_ready() && !palette.request().is_reading()) return;
   if (can_go_back()) return go_back_to_terminal(window, cx);
   if (machines_.go_back({})) return;
   palette.show_no_active_session();
@@ -77,7 +80,7 @@ void Corvel::tell_palette_of_loss(const PaneSlot& slot, const std::string& why, 
 }
 
 void Corvel::apply(SessionEvent::TreeFormDone& done, Window&, Context& cx) {
-  if (!palette_.is_open()) return;
+  if (!palette_.palette()) return;
   palette_.palette()->apply(done.source, std::move(done.outcome), done.stamp);
   cx.notify();
 }
@@ -90,20 +93,24 @@ void Corvel::apply(PaletteEffect::Send& effect, Window& window, Context& cx) {
   if (std::holds_alternative<FarCommand::Detach>(effect.command.what))
     return detach(*server, window, cx);
   const bool is_new_terminal = std::holds_alternative<FarCommand::Attach>(effect.command.what);
-  if (palette_.palette()->request().is_opening()) typing_.begin_listed(cx.app().now());
-  if (Connections::send_to(*server, std::move(effect.command)) == Sent::Yes) return;
+  if (Connections::send_to(*server, std::move(effect.command)) == Sent::Yes) {
+    if (!palette_.palette()->request().is_opening()) return;
+    typing_.begin_listed(server->id, cx.app().now());
+    tell_of_late_terminal(cx);
+    return sync_screen_from_terminal(ShownPane::Look::Always, cx);
+  }
   if (is_new_terminal) return open_new_terminal(window, cx);  // which connects first
-  typing_.call_off();
   palette_.palette()->take_back(session_text::not_connected);
-  if (palette_.palette()->form()) typing_.turn();  // still there to be filled in
   connect_again(window, cx);
 }
 
-/// What was chosen may come to nothing.
-void Corvel::follow_choice(Context& cx) {
-  const Palette* palette = palette_.palette();
-  const bool is_awaited = palette && palette->request().is_opening();
-  if (typing_.awaits_listed() && !is_awaited) typing_.give_up(cx.app().now());
+/// What was chosen there may come to nothing, and it has the reason.
+void Corvel::bring_palette_back(Context& cx) {
+  Palette& palette = *palette_.palette();
+  if (typing_.awaits_another() && typing_.give_up(cx.app().now()))
+    palette.reword(with_lost_input(palette.request().status().text));
+  pointer_.leave();
+  cx.notify();
 }
 
 /// With that the worker's session ends, so there is a new one for the list at once.
@@ -115,9 +122,9 @@ void Corvel::detach(PaneSlot& server, Window& window, Context& cx) {
   connect(server, window, cx);
 }
 
-void Corvel::apply(PaletteEffect::OpenPane& effect, Window&, Context& cx) {
-  choose_pane({effect.server, std::move(effect.pane_id)}, cx);
-  if (typing_.is_pending()) typing_.share_with_filter(cx.app().now());
+void Corvel::apply(PaletteEffect::OpenPane& effect, Window& window, Context& cx) {
+  go_to_pane({effect.server, std::move(effect.pane_id)}, window, cx);
+  sync_screen_from_terminal(ShownPane::Look::Always, cx);
 }
 
 void Corvel::apply(PaletteEffect::Command& command, Window& window, Context& cx) {

@@ -78,7 +78,6 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
   // One that was lost is back while the user is on the way to another, for which all waits.
   const bool is_meant =
       request || is_chosen || !typing_.awaits_another() || typing_.awaits_new_terminal();
-  const bool was_searching = front() && front() != &message_ && !typing_.is_ahead();
   const PaneKey key = pane.key().pane;
   using Loss = headless::ResendStore::Loss;
   const Loss loss = pane.brain->resend->take_loss(key.pane_id);
@@ -86,9 +85,7 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
   attach_to_pane(std::move(pane), window, cx);
   if (!is_meant) return;
   typing_.arrive(key, cx.app().now());
-  if (!front()) {
-    was_searching ? typing_.interrupt(false, cx.app().now()) : typing_.end_interruption();
-  }
+  if (!front()) typing_.end_interruption();
   replay_queued_input(cx);
 }
 
@@ -101,7 +98,7 @@ bool Corvel::accepts(const ActivePane& pane, std::optional<uint64_t> request) co
   if (!request && shown_) return shown_->glass == pane.glass && shown_->epoch == pane.epoch;
   if (memory_.is_awaiting())
     return !request && pane.glass->attached_stream() && memory_.is_awaited(pane);
-  return (!request && !palette_.is_open()) || typing_.matches(request);
+  return (!request && !palette_.palette()) || typing_.matches(request);
 }
 
 void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
@@ -109,7 +106,7 @@ void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
   // Something that was asked for before the palette was opened comes behind it, and so does one
   // that was lost, whatever the user does meanwhile.
   const bool stays_behind =
-      jump_.is_open() || (palette_.is_open() && !palette_.awaits(pane.key().pane));
+      jump_.is_open() || (palette_.palette() && !palette_.awaits(pane.key().pane));
   shown_.show(std::move(pane));
   if (const Palette* palette = palette_.palette(); palette && !stays_behind) {
     std::string notice = palette->folder_notice();
@@ -178,9 +175,8 @@ void Corvel::show_error(std::string text, Context& cx) {
   if (memory_.is_awaiting() && !shown_) return;
   if (typing_.awaits_another() && typing_.give_up(cx.app().now()))
     text = with_lost_input(std::move(text));
-  connections_.end_switch();
-  if (palette_.is_open()) {
-    palette_.palette()->show_list_error(std::move(text));
+  if (Palette* palette = palette_.palette()) {
+    palette->show_list_error(std::move(text));
     return cx.notify();
   }
   if (!connections_.find_connected()) return put_message(std::move(text), cx);
@@ -193,10 +189,10 @@ void Corvel::show_error(std::string text, Context& cx) {
 }
 
 void Corvel::open_palette_by_itself(Window& window, Context& cx) {
-  if (palette_.is_open()) return;
+  if (palette_.palette()) return;
   const bool was_at_terminal = !front();
   put_palette(Page::Sessions, window, cx);
-  typing_.interrupt(was_at_terminal, cx.app().now());
+  typing_.interrupt(Typing::By::List, was_at_terminal, cx.app().now());
 }
 
 void Corvel::open_palette_with_error(std::string text, Window& window, Context& cx) {
@@ -206,7 +202,7 @@ void Corvel::open_palette_with_error(std::string text, Window& window, Context& 
 }
 
 void Corvel::put_message(std::string text, Context& cx) {
-  typing_.interrupt(!front() || front() == &message_, cx.app().now());
+  typing_.interrupt(Typing::By::Message, !front() || front() == &message_, cx.app().now());
   pointer_.leave();
   close_layers();
   message_.show(std::move(text));
@@ -235,7 +231,7 @@ void Corvel::go_back_to_terminal(Window& window, Context& cx) {
     if (!way || !way->brings_terminal_back) return reconnect(window, cx);
     connections_.make_current(*lost);
     machines_.follow(cx);
-    typing_.begin_return(cx.app().now());
+    typing_.begin_return(lost->id, cx.app().now());
   } else {
     typing_.arrive(shown_->key().pane, cx.app().now());
     // Its worker may be in another pane by now, where nobody would see what is typed.
@@ -249,8 +245,8 @@ void Corvel::go_back_to_terminal(Window& window, Context& cx) {
 void Corvel::open_new_terminal(Window& window, Context& cx) {
   close_layers();
   shown_.clear();
-  typing_.begin_new_terminal(cx.app().now());
   connections_.choose_for_new_terminal();
+  typing_.begin_new_terminal(connections_.current().id, cx.app().now());
   if (connections_.send({FarCommand::Attach{}}) != Connections::Sent::Yes)
     open_connection(connections_.current(), window, cx);
   cx.notify();

@@ -40,6 +40,7 @@ AnyElement Corvel::render(Window& window, Context& cx) {
     window.focus(focus_);
     title_.reset();  // the settings had given the window another one
   }
+  note_sight(window, cx);
   name_window(window);
   size_grid(window, cx);
   auto& root = div().size_full().relative().overflow_hidden();

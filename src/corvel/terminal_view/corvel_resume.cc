@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 
 void Corvel::begin_resume(RememberedTerminal remembered, Window& window, Context& cx) {
   memory_.await(std::move(remembered.binding));
-  typing_.begin_return(cx.app().now());
+  typing_.begin_return(connections_.current().id, cx.app().now());
   message_.wait("Возвращаемся в терминал…");
   follow_worker(connections_.current(), std::move(remembered.worker), window, cx);
   resume_deadline_ = cx.spawn(

@@ -13,7 +13,7 @@ void Corvel::connect(PaneSlot& slot, Window& window, Context& cx) {
   base::Result<WorkerHandle> worker = connections_.open_worker(slot);
   if (worker) return follow_worker(slot, *std::move(worker), window, cx);
   connections_.fail(slot, worker.error().text);
-  if (palette_.is_open()) tell_palette_of_loss(slot, worker.error().text, cx);
+  if (palette_.palette()) tell_palette_of_loss(slot, worker.error().text, cx);
 }
 
 void Corvel::connect_all(Window& window, Context& cx) {
@@ -63,7 +63,7 @@ void Corvel::note_sessions(PaneSlot& slot, std::vector<ProjectedRow> panes,
   slot.is_listed = true;
   keep_neighbours_warm();
   jump_.refresh();
-  if (!palette_.is_open() && !jump_.is_open()) return;
+  if (!palette_.palette() && !jump_.is_open()) return;
   if (connections_.is_current(slot)) palette_news_.tell_sessions(note);
   palette_news_.tell_servers();
   cx.notify();
@@ -92,6 +92,12 @@ void Corvel::keep_neighbours_warm() {
 
 // ---- Going there ----
 
+void Corvel::go_to_pane(ServerPane pane, Window& window, Context& cx) {
+  const bool is_shown = is_live(shown_, connections_) &&
+                        pane == ServerPane{connections_.current().id, shown_->row.pane_id};
+  is_shown ? go_back_to_terminal(window, cx) : choose_pane(std::move(pane), cx);
+}
+
 void Corvel::choose_pane(ServerPane pane, Context& cx) {
   message_.close();
   typing_.turn();
@@ -101,9 +107,10 @@ void Corvel::choose_pane(ServerPane pane, Context& cx) {
 
 void Corvel::open_pane_of(ServerPane pane, Context& cx) {
   PaneSlot* server = connections_.find(pane.server);
+  const SlotId before = typing_.server();
   const uint64_t request = begin_choice(pane, cx);
-  if (server &&
-      connections_.open_pane(*server, request, std::move(pane.pane_id)) == Connections::Sent::Yes)
+  if (server && connections_.open_pane(*server, request, std::move(pane.pane_id), before) ==
+                    Connections::Sent::Yes)
     return;
   show_error("Нет подключения к серверу", cx);
 }
@@ -116,7 +123,8 @@ uint64_t Corvel::begin_choice(const std::optional<ServerPane>& pane, Context& cx
     if (row != server->rows.end() && !row->title.empty()) name += " · " + row->title;
   }
   tell_of_late_terminal(cx);
-  return typing_.begin(std::move(name), cx.app().now());
+  return typing_.begin(pane ? pane->server : connections_.current().id, std::move(name),
+                       cx.app().now());
 }
 
 /// Most are there before anybody could read of it.
@@ -125,7 +133,7 @@ void Corvel::tell_of_late_terminal(Context& cx) {
       co_await cx.timer(Typing::usual_time);
       (void)cx.update([&](vantor::App& app) {
         return view.update(app, [&](Corvel& self, Context& cx) {
-          if (self.typing_.late_terminal(cx.app().now())) cx.notify();
+          if (!self.late_text(cx.app().now()).empty()) cx.notify();
         });
       });
     }).detach();

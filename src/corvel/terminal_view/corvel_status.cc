@@ -25,7 +25,6 @@ vantor::Entity<StatusBar> Corvel::make_status_bar(Context& cx) {
 /// Drawn again only when it says something else.
 vantor::AnyElement Corvel::render_status_bar(Window& window, Context& cx) {
   gather_status(window, cx);
-  if (!status_.palette_open) typing_.note_seen(cx.app().now());
   static const auto fill = std::make_shared<const vantor::StyleRefinement>(
       vantor::StyleRefinement(vantor::style().size_full()));
   vantor::AnyView bar = vantor::cached(status_bar_, fill);
@@ -73,11 +72,13 @@ void Corvel::gather_status(const Window& window, Context& cx) {
   // Where the terminal's connection is lost, its worker tells how the search for it goes.
   const auto* lost = std::get_if<SlotState::Connecting>(&connections_.current().state);
   const std::string_view search = shown_ && lost ? std::string_view(lost->status) : "";
-  const std::optional<std::string_view> late = typing_.late_terminal(cx.app().now());
+  const std::string late = late_text(cx.app().now());
   status_.notice = typing_.notice(search);
   status_.notice_stands_out = typing_.notice_stands_out();
+  // Whoever reads only of the loss believes to be back in the old terminal.
+  if (status_.notice && !late.empty()) status_.notice = late + " " + *status_.notice;
   if (!status_.notice) status_.notice = notices_.shown();
-  if (!status_.notice && late) status_.notice = fmt::format("Открытие терминала{}…", *late);
+  if (!status_.notice && !late.empty()) status_.notice = late;
   if (!status_.notice && !search.empty()) status_.notice = search;
 
   status_.font_size = appearance_font_size(cx);
@@ -86,6 +87,13 @@ void Corvel::gather_status(const Window& window, Context& cx) {
   status_.grid_rows = metrics_.rows;
   status_.width = window.viewport_size().width;
   set(status_.glass_reason, glass_reason(window.glass_status()));
+}
+
+/// Of what the user waits for.
+std::string Corvel::late_text(vantor::Instant now) const {
+  if (auto terminal = typing_.late_terminal(now))
+    return fmt::format("Открытие терминала{}…", *terminal);
+  return typing_.is_picture_late(now) ? "Вставка снимка… · Esc — отменить" : "";
 }
 
 void Corvel::flash_notice(std::string text, Context& cx) {

@@ -203,6 +203,8 @@ TEST(Corvel, TypingGoesOnWhileAnotherPaneIsOnItsWay) {
 TEST(Corvel, AfterTheOnlyShellHasEndedTheListOffersAnother) {
   Terminal terminal;
   Desk& desk = terminal.desk;
+  desk.press("ctrl-d", 'D');
+  EXPECT_EQ(terminal.worker.asked(), "\x04");
   terminal.pane.glass->set_end("exited");
   terminal.worker.session.send(
       {SessionEvent::SessionsListed{"local", {}, "Session detached: exited", nullptr}});

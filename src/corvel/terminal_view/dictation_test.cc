@@ -46,6 +46,20 @@ TEST(DictationInTerminal, ItsKeysDontReachThePane) {
   EXPECT_EQ(terminal.worker.asked(), std::string(1, '\0')) << "switched off, it is the pane's";
 }
 
+TEST(DictationInTerminal, BeginsWhereALetterWouldBeTyped) {
+  Speaking terminal;
+  Desk& desk = terminal.desk;
+  desk.press("ctrl-shift-n", 'N');
+  desk.type("y");
+  terminal.worker.session.send({SessionEvent::FocusNextWaiting{.request = 1}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Последний ввод мог не дойти"));
+  terminal.press_shortcut();
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Gemini")));
+  desk.platform->fake_dispatcher->advance(std::chrono::seconds(1));
+  terminal.press_shortcut();
+  EXPECT_THAT(desk.seen(), HasSubstr("Gemini"));
+}
+
 TEST(DictationInTerminal, EndsWhenSomethingElseIsInFront) {
   Speaking terminal;
   Desk& desk = terminal.desk;

@@ -80,11 +80,9 @@ void JumpLayer::close() {
   model_.reset();
 }
 
-void JumpLayer::jump_to(const JumpKey& pane, Corvel& corvel, Context& cx) {
+void JumpLayer::jump_to(const JumpKey& pane, Corvel& corvel, Window& window, Context& cx) {
   close();
-  const bool is_shown =
-      pane.connection == connections_.current().id && pane.pane_id == corvel.shown()->row.pane_id;
-  if (!is_shown) corvel.choose_pane({pane.connection, pane.pane_id}, cx);
+  corvel.go_to_pane({pane.connection, pane.pane_id}, window, cx);
   cx.notify();
 }
 
@@ -109,7 +107,7 @@ Layer::KeyUse JumpLayer::press(const vantor::KeyPress& press, Corvel& corvel, Wi
     close();
   } else if (key == "enter") {
     std::optional<JumpKey> chosen = model_->selected_entry();
-    if (chosen && !press.is_held) jump_to(*chosen, corvel, cx);
+    if (chosen && !press.is_held) jump_to(*chosen, corvel, window, cx);
   } else if (key == "backspace") {
     const std::string& query = model_->query();
     if (!query.empty()) model_->apply_query(std::string(base::cut_utf8(query, query.size() - 1)));
@@ -129,8 +127,8 @@ void JumpLayer::insert_text(std::string text, Corvel&, Window&, Context& cx) {
 // ---- What is seen ----
 
 vantor::AnyElement JumpLayer::render(Corvel& corvel, Window& window, Context& cx) {
-  auto choose = [this](Corvel& corvel, const JumpKey& pane, Window&, Context& cx) {
-    if (is_open() && corvel.composed_text().empty()) jump_to(pane, corvel, cx);
+  auto choose = [this](Corvel& corvel, const JumpKey& pane, Window& window, Context& cx) {
+    if (is_open() && corvel.composed_text().empty()) jump_to(pane, corvel, window, cx);
   };
   auto dismiss = [this](Corvel& corvel, Window&, Context& cx) {
     if (!corvel.composed_text().empty()) return;

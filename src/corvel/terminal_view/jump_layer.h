@@ -36,7 +36,7 @@ class JumpLayer final : public Layer {
 
  private:
   size_t unavailable_servers() const;
-  void jump_to(const JumpKey& pane, Corvel& corvel, Context& cx);
+  void jump_to(const JumpKey& pane, Corvel& corvel, Window& window, Context& cx);
 
   const Connections& connections_;
   /// Null while the list is closed.

@@ -23,7 +23,7 @@ class PaletteLayer final : public Layer {
   void open(Page page, const vantor::App& app);
   /// As it was closed.
   Page last_page() const { return last_page_; }
-  /// Null while it is closed.
+  /// Null while it is closed. It may wait behind the terminal for another that was chosen there.
   Palette* palette() const { return palette_.get(); }
   /// Whether the terminal that has opened is what was chosen here.
   bool awaits(const PaneKey& pane) const { return palette_ && palette_->awaits(pane); }
@@ -38,7 +38,9 @@ class PaletteLayer final : public Layer {
   /// Those have gone with the palette, and had the focus.
   bool take_lost_focus() { return headless_.take_lost_focus(); }
 
-  bool is_open() const override { return palette_ != nullptr; }
+  /// It makes way for the terminal that was chosen, and is back should that not come.
+  bool is_open() const override { return palette_ && !palette_->request().is_opening(); }
+  bool is_behind() const { return palette_ && !is_open(); }
   void close() override;
   bool fills_window() const override { return true; }
   bool minds_frame() const override { return true; }

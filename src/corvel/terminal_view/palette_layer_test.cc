@@ -92,16 +92,40 @@ TEST_F(PaletteStory, OpensWithThePageThatWasShownLast) {
   EXPECT_THAT(desk.seen(), Not(HasSubstr("Плавно"))) << "the sessions, as the message has it";
 }
 
-TEST_F(PaletteStory, AChosenPaneTakesThePlaceOfThePalette) {
+TEST_F(PaletteStory, ItMakesWayForWhatWasChosenAndIsBackIfThatDoesNotCome) {
   open();
   desk.type("vim");
   enter();
-  EXPECT_EQ(asked(), "<manage 5>");
-  EXPECT_THAT(desk.seen(), HasSubstr("Ожидаем ответ сервера…"));
+  EXPECT_EQ(asked(), "<activate p2>");
+  EXPECT_THAT(desk.seen(), HasSubstr("$")) << "the old terminal";
+  desk.type("ls");
   // Nobody has chosen this one.
   Pane other(terminal.worker, "p3", "other");
   other.open();
-  EXPECT_THAT(desk.seen(), HasSubstr("Ожидаем ответ сервера…"));
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("other")));
+  terminal.worker.session.send({SessionEvent::PaneFailed{"The pane is gone", 1}});
+  EXPECT_THAT(desk.seen(), HasSubstr("The pane is gone. Последний ввод мог не дойти."));
+  desk.type("x");
+  EXPECT_THAT(desk.seen(), HasSubstr("vim")) << "nothing is looked for before a pause";
+  pause();
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr("$"));
+}
+
+TEST_F(PaletteStory, WhoeverOpensItAnewNoLongerWaitsForANewTerminal) {
+  open();
+  desk.press("tab", platform::VK_TAB);
+  for (int i = 0; i < 3; ++i) desk.press("tab", platform::VK_TAB);
+  enter();
+  EXPECT_EQ(asked(), "<manage 1>") << "a tab";
+  desk.type("ls");
+  open();
+  EXPECT_EQ(asked(), "<activate p1>") << "its worker may be elsewhere";
+  desk.type("vim");
+  Pane fresh(terminal.worker, "p9", "new$ ");
+  fresh.open();
+  EXPECT_THAT(desk.seen(), HasSubstr("vim"));
+  EXPECT_THAT(asked(), Not(HasSubstr("ls")));
 }
 
 TEST_F(PaletteStory, ANewSessionOpensAndWhatIsTypedGoesThere) {

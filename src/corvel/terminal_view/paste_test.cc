@@ -13,6 +13,7 @@ namespace corvel {
 namespace {
 
 using ::testing::HasSubstr;
+using ::testing::Not;
 using PasteImage = FarCommand::PasteImage;
 
 const std::string path = "~/.ondrel-paste-v1/" + std::string(32, 'a') + ".png";
@@ -86,6 +87,25 @@ TEST(Paste, WhatIsTypedFollowsThePicturesPath) {
   insert->reply.try_send(std::nullopt);
   desk.settle();
   EXPECT_EQ(terminal.worker.asked(), " | wc\r<walk 1>");
+}
+
+TEST(Paste, OneThatTakesItsTimeIsToldOfAndEscapeCallsItOff) {
+  for (bool types_on : {false, true}) {
+    Pasting terminal;
+    Desk& desk = terminal.desk;
+    terminal.press_paste();
+    if (types_on) desk.type(" | wc");
+    desk.press("escape", platform::VK_ESCAPE);
+    EXPECT_THAT(desk.seen(), Not(HasSubstr("Снимок не вставлен"))) << "so soon it is the program's";
+    terminal.pause();
+    EXPECT_THAT(desk.seen(), HasSubstr("Вставка снимка… · Esc — отменить"));
+    desk.press("escape", platform::VK_ESCAPE);
+    EXPECT_THAT(desk.seen(), HasSubstr("Снимок не вставлен"));
+    terminal.pause();
+    terminal.worker.asked();
+    desk.type("x");
+    EXPECT_EQ(terminal.worker.asked(), "x");
+  }
 }
 
 TEST(Paste, TwoPicturesComeInTheirOrder) {

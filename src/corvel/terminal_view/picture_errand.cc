@@ -6,9 +6,11 @@
 
 namespace corvel {
 
+static constexpr char not_pasted[] = "Снимок не вставлен";
+
 /// All that is typed from now on comes after its path.
 void PictureErrand::begin(std::shared_ptr<PicturePaste> picture, Context& cx) {
-  typing_.begin_picture(picture);
+  typing_.begin_picture(picture, cx.app().now());
   auto send = [this, view = cx.weak(), app = cx.app().to_async_context(),
                picture = std::weak_ptr(picture)](FarCommand&& command) mutable {
     auto sent = view.update(app, [&](Corvel& corvel, Context& cx) {
@@ -26,6 +28,19 @@ void PictureErrand::begin(std::shared_ptr<PicturePaste> picture, Context& cx) {
         if (auto finished = picture.lock()) finish(*finished, std::move(problem), corvel, cx);
       });
     }).detach();
+}
+
+bool PictureErrand::answer(const vantor::KeyPress& press, Corvel& corvel, Context& cx) {
+  const bool calls_off = typing_.is_picture_late(cx.app().now()) && !typing_.is_in_row() &&
+                         press.keystroke.key == "escape" && !press.keystroke.modifiers.any();
+  if (!calls_off) return false;
+  if (typing_.has_queue()) {
+    give_up(cx);
+  } else {
+    typing_.end_picture();
+    corvel.flash_notice(not_pasted, cx);
+  }
+  return true;
 }
 
 void PictureErrand::finish(const PicturePaste& picture, std::optional<std::string> problem,
@@ -47,7 +62,7 @@ void PictureErrand::check(const Corvel& corvel, Context& cx) {
 }
 
 void PictureErrand::give_up(Context& cx) {
-  if (typing_.picture()) lose("Снимок не вставлен", cx);
+  if (typing_.picture()) lose(not_pasted, cx);
 }
 
 /// What was to follow it goes along: a command would lack its file.

@@ -18,6 +18,8 @@ class PictureErrand final : public Errand {
       : connections_(connections), typing_(typing) {}
 
   void begin(std::shared_ptr<PicturePaste> picture, Context& cx);
+  /// Escape calls it off, once the user can have read so. Sooner it is the program's.
+  bool answer(const vantor::KeyPress& press, Corvel& corvel, Context& cx);
 
   void check(Corvel& corvel, const Window&, Context& cx) override { check(corvel, cx); }
   void lose_keyboard(Context& cx) override { give_up(cx); }

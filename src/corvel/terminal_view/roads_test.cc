@@ -96,22 +96,23 @@ TEST_F(Roads, ASilentMachineTakesNoKeysFromAHealthyTerminal) {
 TEST_F(Roads, WhatIsTypedAfterEnterInThePaletteIsForThatTerminal) {
   open();
   type("irc\n");
-  type("rm -i old\n");
-  EXPECT_THAT(desk.seen(), HasSubstr("ircrm -i old")) << "it may not come";
+  type("rm -i ");
+  pause();
+  type("old\n");
   arrives(work, "p2", "irc", 1);
   EXPECT_THAT(work.asked(), EndsWith("rm -i old\r"));
+}
 
-  // Whoever pauses first is searching.
+TEST_F(Roads, WhoeverChoosesOnBeforeTheFirstHasComeIsThereAtOnce) {
+  open();
+  type("irc\n");
   open();
   type("bash\n");
-  pause();
-  type("x");
+  type("make clean\n");
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2><drop>"));
+  EXPECT_THAT(asked(), HasSubstr("<activate p3>"));
   arrives(terminal.worker, "p3", "bash$ ", 2);
-  type("yz\n");
-  EXPECT_THAT(asked(), Not(HasSubstr("yz"))) << "the terminal has come into the middle of a word";
-  pause();
-  type("ls\n");
-  EXPECT_EQ(asked(), "ls\r");
+  EXPECT_EQ(asked(), "make clean\r");
 }
 
 // ---- A step that leads nowhere ----
@@ -141,6 +142,24 @@ TEST_F(Roads, AHeldKeyRepeatsOnlyWhereItWasPressed) {
   arrives(work, "p2", "irc", 1);
   desk.press("x", 0, true);
   EXPECT_THAT(work.asked(), Not(EndsWith("x")));
+}
+
+TEST_F(Roads, TheListThatWasClosedBeforeItCameStaysClosed) {
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  desk.press("ctrl-shift-o", 'O');
+  escape();
+  type("echo hi\n");
+  arrives(work, "p2", "irc", 1);
+  EXPECT_THAT(work.asked(), EndsWith("echo hi\r"));
+
+  // What Enter would choose there nobody has seen.
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  desk.press("ctrl-shift-o", 'O');
+  type("vim\nmake\n");
+  arrives(work, "p1", "mail", 2);
+  type(" clean\n");
+  EXPECT_EQ(work.asked(), "<activate p1>");
+  EXPECT_THAT(desk.seen(), HasSubstr("vim"));
 }
 
 // ---- A line that breaks ----
@@ -191,6 +210,14 @@ TEST_F(Roads, TheOthersAreThereWhenABrainOfThisMachineHasDied) {
   desk.settle();
   desk.press("ctrl-shift-o", 'O');
   EXPECT_THAT(desk.seen(), HasSubstr("vim")) << "it was only upgraded";
+}
+
+TEST_F(Roads, ABrainThatIsUpgradedUnderTheTerminalAsksNothing) {
+  terminal.worker.brain.send(mux_proto::connection_stream, mux_proto::StreamEnd{2, "upgrade"});
+  terminal.worker.brain.await_reader();
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Возвращаемся в терминал…"));
 }
 
 TEST_F(Roads, ABrainThatWasUpgradedBehindTheTerminalIsThereAgain) {

@@ -30,6 +30,11 @@ bool is_enter(const vantor::Keystroke& stroke) {
          (stroke.modifiers.control && (stroke.key == "m" || stroke.key == "j"));
 }
 
+/// It is typed, and not for a program that listens to keys.
+bool is_in_line(const vantor::Keystroke& stroke) {
+  return !is_enter(stroke) && !stroke.modifiers.control;
+}
+
 bool is_enter(const InputItem& item) {
   if (auto* typed = std::get_if<TypedInput>(&item)) return typed->text.starts_with('\r');
   auto* key = std::get_if<PressedKey>(&item);
@@ -46,35 +51,50 @@ bool leads_on(const InputItem& item) {
 
 // ---- Keys ----
 
-void Typing::press(const vantor::KeyPress& key, vantor::Instant now) {
-  ahead_.takes_key(now, is_enter(key.keystroke));
+void Typing::press(const vantor::KeyPress& key) {
+  sight_.press(key.pressed_at, key.is_held);
+  if (!is_in_row()) is_row_broken_ = false;
+  if (interruption_ && sight_.has_read()) {
+    const OldEnter old = interruption_->old_enter;
+    if (is_enter(key.keystroke) && old != OldEnter::None) {
+      interruption_->old_enter = OldEnter::None;
+      sight_.begin_anew(key.pressed_at);
+    } else if (old != OldEnter::First) {
+      interruption_.reset();
+    }
+  }
   is_repeat_ = key.is_held;
-  const bool is_seen = loss_ && loss_->is_seen && !is_repeat_;
-  // An input method needs several keys for a text.
-  is_informed_ = is_seen && (ahead_.follows_pause() || is_informed_);
+  pressed_at_ = key.pressed_at;
+  is_in_line_ = is_in_line(key.keystroke);
   if (is_repeat_) return;
   key_ = key.keystroke.key;
-  pressed_at_ = place_;
+  pressed_in_ = place_;
 }
 
 void Typing::turn() {
   ++place_;
-  ahead_.end();
+  end_interruption();
 }
 
-void Typing::interrupt(bool is_at_terminal, vantor::Instant now) {
-  if (!ahead_.goes_on(now)) ahead_for_ = is_at_terminal ? Meant::Terminal : Meant::Elsewhere;
-  ahead_.begin(now);
+void Typing::interrupt(By what, bool is_at_terminal, vantor::Instant now) {
+  constexpr std::chrono::seconds longest_absence{5};
+  Interruption next{is_at_terminal ? Meant::Terminal : Meant::Elsewhere};
+  if (is_interrupted()) next.meant = interruption_->meant;
+  const bool may_be_new_here = what == By::List && now - pressed_at_ >= longest_absence;
+  if (may_be_new_here || is_in_line_)
+    next.old_enter = may_be_new_here ? OldEnter::First : OldEnter::IfNext;
+  interruption_ = next;
+  sight_.renew();
 }
 
 // ---- What is typed into the terminal ----
 
 std::optional<InputItem> Typing::take(InputItem item, vantor::Instant now) {
-  const bool is_ahead = ahead_.is_ahead();
-  if (is_ahead && ahead_for_ == Meant::Elsewhere) return std::nullopt;
-  if (loss_ && !ends_loss(item)) return std::nullopt;
-  const bool waits = must_queue() && !(is_ahead && ahead_for_ == Meant::Nobody);
-  if (!waits && !is_ahead) return item;
+  const std::optional<Interruption> old = is_interrupted() ? interruption_ : std::nullopt;
+  if (old && old->meant == Meant::Elsewhere) return std::nullopt;
+  if (loss_ && !ends_loss(item, now)) return std::nullopt;
+  const bool waits = must_queue() && !(old && old->meant == Meant::Nobody);
+  if (!waits && !old) return item;
   if (!waits || has_old_input(now)) {
     if (!is_release(item)) lose({});
     return std::nullopt;
@@ -85,6 +105,7 @@ std::optional<InputItem> Typing::take(InputItem item, vantor::Instant now) {
 }
 
 std::optional<InputItem> Typing::take_step(InputItem step, vantor::Instant now) {
+  if (is_row_broken_) return std::nullopt;
   turn();
   if (!must_queue()) return step;
   leave_loss();
@@ -94,11 +115,13 @@ std::optional<InputItem> Typing::take_step(InputItem step, vantor::Instant now) 
   return std::nullopt;
 }
 
-bool Typing::ends_loss(const InputItem& item) {
-  if (!is_informed_ || is_release(item)) return false;
+bool Typing::ends_loss(const InputItem& item, vantor::Instant now) {
+  if (!can_know_of_loss() || is_release(item)) return false;
   loss_->stands_out = is_enter(item);
-  is_informed_ = false;
-  if (loss_->stands_out) return false;
+  if (loss_->stands_out) {
+    sight_.begin_anew(now);
+    return false;
+  }
   loss_.reset();
   return true;
 }
@@ -137,45 +160,40 @@ std::optional<InputItem> Typing::take_next() {
 
 // ---- The terminal that is on its way ----
 
-void Typing::await(Awaited what, std::string name, vantor::Instant now) {
+void Typing::await(Awaited what, SlotId server, std::string name, vantor::Instant now) {
   awaited_ = what;
+  server_ = server;
   name_ = std::move(name);
-  is_shared_ = false;
   chosen_at_ = now;
 }
 
-uint64_t Typing::begin(std::string name, vantor::Instant now) {
+uint64_t Typing::begin(SlotId server, std::string name, vantor::Instant now) {
   go_to(std::nullopt);
-  await(Awaited::Answer, std::move(name), now);
+  await(Awaited::Answer, server, std::move(name), now);
   return ++last_number_;
 }
 
-void Typing::begin_new_terminal(vantor::Instant now) {
+void Typing::begin_new_terminal(SlotId server, vantor::Instant now) {
   turn();
   call_off();
   go_to(std::nullopt);
-  await(Awaited::NewTerminal, {}, now);
+  await(Awaited::NewTerminal, server, {}, now);
 }
 
-void Typing::begin_listed(vantor::Instant now) {
+void Typing::begin_listed(SlotId server, vantor::Instant now) {
+  turn();
   call_off();
   go_to(std::nullopt);
-  await(Awaited::Listed, {}, now);
-  share_with_filter(now);
+  await(Awaited::Listed, server, {}, now);
 }
 
-void Typing::share_with_filter(vantor::Instant now) {
-  turn();
-  interrupt(true, now);
-  is_shared_ = true;
+void Typing::begin_return(SlotId server, vantor::Instant now) {
+  if (!is_pending()) await(Awaited::Return, server, {}, now);
 }
 
-void Typing::search() {
-  if (std::exchange(is_shared_, false)) queue_.clear();
-}
-
-void Typing::begin_return(vantor::Instant now) {
-  if (!is_pending()) await(Awaited::Return, {}, now);
+void Typing::begin_picture(std::shared_ptr<PicturePaste> picture, vantor::Instant now) {
+  picture_ = std::move(picture);
+  chosen_at_ = now;
 }
 
 bool Typing::matches(std::optional<uint64_t> answer) const {
@@ -210,11 +228,13 @@ void Typing::arrive(const PaneKey& pane, vantor::Instant now) {
   if (has_old_input(now)) lose({});
   awaited_ = Awaited::Nothing;
   go_to(pane);
-  forget_seen();
+  sight_.renew();
 }
 
-bool Typing::call_off() {
+/// Returns whether there was any.
+bool Typing::drop_queue() {
   const bool held_some = !queue_.empty() || picture_;
+  is_row_broken_ |= std::ranges::any_of(queue_, leads_on);
   // The line in a terminal that was left lacks its end.
   if (held_some && terminal_) lose({});
   queue_.clear();
@@ -224,10 +244,16 @@ bool Typing::call_off() {
   return held_some;
 }
 
+bool Typing::call_off() {
+  const bool held_some = drop_queue();
+  is_row_broken_ = false;
+  return held_some;
+}
+
 bool Typing::give_up(vantor::Instant now) {
-  ahead_.begin(now);
-  ahead_for_ = Meant::Nobody;
-  return call_off();
+  interruption_ = {Meant::Nobody, is_in_line_ ? OldEnter::IfNext : OldEnter::None};
+  sight_.begin_anew(now);
+  return drop_queue();
 }
 
 void Typing::stay(const PaneKey& here, std::string why, vantor::Instant now) {
@@ -239,13 +265,13 @@ void Typing::stay(const PaneKey& here, std::string why, vantor::Instant now) {
 // ---- What is lost ----
 
 void Typing::lose(std::string why, bool cuts_paste) {
+  is_row_broken_ |= std::ranges::any_of(queue_, leads_on);
   queue_.clear();
   picture_.reset();
   if (!loss_) loss_ = Loss();
   if (!why.empty()) loss_->why = std::move(why);
   loss_->cuts_paste |= cuts_paste;
-  loss_->is_seen = false;
-  is_informed_ = false;
+  sight_.renew();
 }
 
 void Typing::lose_in(const PaneKey& pane, bool cuts_paste) {
@@ -258,11 +284,6 @@ std::optional<std::string> Typing::notice(std::string_view now) const {
   std::string text = with_lost_input(now.empty() ? loss_->why : std::string(now));
   if (loss_->cuts_paste) text += " Если оболочка молчит, нажмите Ctrl+C.";
   return text;
-}
-
-void Typing::note_seen(vantor::Instant now) {
-  if (!loss_ || std::exchange(loss_->is_seen, true)) return;
-  ahead_.restart_pause(now);
 }
 
 std::string with_lost_input(std::string text) {

@@ -4,17 +4,18 @@
 //   What is typed belongs to one terminal: the one in front, or the one that the user's last choice
 //   leads to. It waits for that one, and goes nowhere else.
 //
-//   There are no holes. Once something is lost, all that follows goes too, until the user can know:
-//   the notice is to be seen, and then there was a pause. The first key that counts again is never
+//   There are no holes. Once something is lost, all that follows goes too, until the user can have
+//   read of it (sight.h) with that terminal in front. The first key that counts again is never
 //   Enter, as the line in the shell may lack its end.
 //
-//   What comes in front of somebody who types gets no key before such a pause.
+//   What comes in front of somebody by itself gets no key before they can have read it, either.
 //
 // The window tells it of keys, choices and terminals, and carries out what it gives back:
 //
-//   typing.press(key, now)                        a key was pressed
+//   typing.see(Sight::At::Terminal, now)          the frame shows it
+//   typing.press(key)                             a key was pressed
 //   if (auto item = typing.take(..., now)) ...    it is typed now; else it waits, or goes
-//   number = typing.begin("work · vim", now)      the user has chosen another terminal
+//   number = typing.begin(server, "vim", now)     the user has chosen another terminal
 //   typing.arrive(pane, now)                      it is here: take_next() gives what waited
 //   typing.lose("Связь потеряна")                 something typed may never arrive
 //
@@ -31,8 +32,9 @@
 #include <vector>
 
 #include "corvel/backend/active_pane_key.h"
+#include "corvel/backend/slot_id.h"
 #include "corvel/typing/input_item.h"
-#include "corvel/typing/typed_ahead.h"
+#include "corvel/typing/sight.h"
 #include "vantor/values/input_event.h"
 
 namespace corvel {
@@ -41,24 +43,34 @@ class Typing {
  public:
   // ---- Keys ----
 
+  /// What is before the user's eyes, in each frame, and when the window is activated or left.
+  void see(Sight::At what, vantor::Instant now) { sight_.see(what, now); }
   /// First of all with every key, whomever it is for.
-  void press(const vantor::KeyPress& key, vantor::Instant now);
+  void press(const vantor::KeyPress& key);
   /// The last key is held, and was pressed for something else: it repeats nowhere.
-  bool is_stray_repeat() const { return is_repeat_ && pressed_at_ != place_; }
+  bool is_stray_repeat() const { return is_repeat_ && pressed_in_ != place_; }
   /// A key was let go. Returns whether it was pressed for something else.
-  bool release(std::string_view key) const { return key == key_ && pressed_at_ != place_; }
+  bool release(std::string_view key) const { return key == key_ && pressed_in_ != place_; }
   /// The window has lost the keyboard, and won't hear of the release.
   void forget_held_key() { ++place_; }
-  /// Was the last key meant for what had been in front before?
-  bool is_ahead() const { return ahead_.is_ahead(); }
-  bool follows_pause() const { return ahead_.follows_pause(); }
+  /// Did the last key follow another, or what is in view, without a pause?
+  bool is_in_row() const { return !sight_.follows_pause(); }
+
+  /// Steps were lost, or a list has changed by itself. Steps and choices that follow without a
+  /// pause would begin at the wrong place, and go, too.
+  void break_row() { is_row_broken_ = true; }
+  bool is_row_broken() const { return is_row_broken_; }
 
   /// The user turns to something else, with a key or a click of their own.
   void turn();
-  /// Something has come in front by itself, while the keys were the terminal's, or another list's.
-  void interrupt(bool is_at_terminal, vantor::Instant now);
+  /// Something comes in front by itself, while the keys were the terminal's, or another list's.
+  /// They still are until the user can have read it.
+  enum class By : uint8_t { Message, List };
+  void interrupt(By what, bool is_at_terminal, vantor::Instant now);
+  /// Is the last key one of those?
+  bool is_interrupted() const { return interruption_ && !sight_.has_read(); }
   /// What the user types for is in front again.
-  void end_interruption() { ahead_.end(); }
+  void end_interruption() { interruption_.reset(); }
 
   // ---- What is typed into the terminal ----
 
@@ -67,7 +79,9 @@ class Typing {
   /// The same for a step elsewhere, with which the user begins anew.
   std::optional<InputItem> take_step(InputItem step, vantor::Instant now);
   /// Whether a key would be typed at once.
-  bool types_at_once() const { return !must_queue() && !loss_ && !ahead_.is_ahead(); }
+  bool types_at_once() const {
+    return !must_queue() && !is_interrupted() && (!loss_ || can_know_of_loss());
+  }
   /// Does all that is typed now wait?
   bool must_queue() const { return is_pending() || picture_; }
   /// Comes before all that waits: it was typed earlier, and the connection broke.
@@ -79,19 +93,13 @@ class Typing {
 
   /// The number that the command carries, and its answer. What the user did after that choice
   /// stays.
-  uint64_t begin(std::string name, vantor::Instant now);
+  uint64_t begin(SlotId server, std::string name, vantor::Instant now);
   /// A new terminal, which comes without a number.
-  void begin_new_terminal(vantor::Instant now);
-  /// What the open palette awaits, and knows again.
-  void begin_listed(vantor::Instant now);
-  /// It was chosen in the palette, which stays until it comes. What is typed on without a pause is
-  /// for that terminal, and the filter shows it.
-  void share_with_filter(vantor::Instant now);
-  bool is_shared_with_filter() const { return is_shared_ && ahead_.is_ahead(); }
-  /// Whoever types there after a pause is searching, and all that waits is the filter's.
-  void search();
+  void begin_new_terminal(SlotId server, vantor::Instant now);
+  /// What the palette has asked for, and knows again.
+  void begin_listed(SlotId server, vantor::Instant now);
   /// The one that was shown may come back on another connection, if no other is on its way.
-  void begin_return(vantor::Instant now);
+  void begin_return(SlotId server, vantor::Instant now);
 
   bool is_pending() const { return awaited_ != Awaited::Nothing; }
   bool awaits_new_terminal() const { return awaited_ == Awaited::NewTerminal; }
@@ -99,6 +107,9 @@ class Typing {
   bool awaits_return() const { return awaited_ == Awaited::Return; }
   /// The user has left the terminal that is shown for it.
   bool awaits_another() const { return is_pending() && !awaits_return(); }
+  bool awaits_another_from(SlotId server) const { return awaits_another() && server_ == server; }
+  /// Was asked for a terminal last, whatever became of it.
+  SlotId server() const { return server_; }
   bool matches(std::optional<uint64_t> answer) const;
   /// None where it has a moment left, or is none that the user has chosen.
   std::optional<std::string_view> late_terminal(vantor::Instant now) const;
@@ -117,8 +128,13 @@ class Typing {
 
   /// Null where there is none.
   const std::shared_ptr<PicturePaste>& picture() const { return picture_; }
-  void begin_picture(std::shared_ptr<PicturePaste> picture) { picture_ = std::move(picture); }
+  void begin_picture(std::shared_ptr<PicturePaste> picture, vantor::Instant now);
   void end_picture() { picture_.reset(); }
+  bool is_picture_late(vantor::Instant now) const {
+    return picture_ && now - chosen_at_ >= usual_time;
+  }
+  /// Has the user typed on meanwhile?
+  bool has_queue() const { return !queue_.empty(); }
 
   // ---- What is lost ----
 
@@ -132,53 +148,61 @@ class Typing {
   std::optional<std::string> notice(std::string_view now = {}) const;
   /// They have pressed Enter in spite of it.
   bool notice_stands_out() const { return loss_ && loss_->stands_out; }
-  /// It is in the window now.
-  void note_seen(vantor::Instant now);
-  /// The user was elsewhere, and has to read it still.
-  void forget_seen() {
-    if (loss_) loss_->is_seen = false;
-  }
+  /// A text was typed by somebody who can have read of it.
+  void end_loss() { loss_.reset(); }
 
  private:
   enum class Awaited : uint8_t { Nothing, Answer, NewTerminal, Listed, Return };
   struct Loss {
     std::string why;
     bool cuts_paste = false;
-    bool is_seen = false;
     bool stands_out = false;
   };
 
-  void await(Awaited what, std::string name, vantor::Instant now);
+  /// Whom keys are for that are older than what is in front. What nobody gets is lost.
+  enum class Meant : uint8_t { Elsewhere, Terminal, Nobody };
+  /// Which Enter ends a line that was typed before: whoever looks at the keyboard presses it after
+  /// a pause, and whoever comes back to the window may not look at all.
+  enum class OldEnter : uint8_t { None, IfNext, First };
+  struct Interruption {
+    Meant meant = Meant::Elsewhere;
+    OldEnter old_enter = OldEnter::None;
+  };
+
+  void await(Awaited what, SlotId server, std::string name, vantor::Instant now);
   void go_to(std::optional<PaneKey> terminal);
   void leave_loss();
   void find_loss();
-  bool ends_loss(const InputItem& item);
+  bool can_know_of_loss() const { return !is_pending() && sight_.has_read_terminal(); }
+  bool ends_loss(const InputItem& item, vantor::Instant now);
   bool has_old_input(vantor::Instant now) const;
+  bool drop_queue();
 
+  Sight sight_;
+  std::optional<Interruption> interruption_;
   // The last key.
   std::string key_;
+  vantor::Instant pressed_at_;
   bool is_repeat_ = false;
-  /// Pressed by somebody who can know what was lost, and nothing was typed since.
-  bool is_informed_ = false;
-  TypedAhead ahead_;
-  /// Whom such keys are for. What nobody gets is lost.
-  enum class Meant : uint8_t { Elsewhere, Terminal, Nobody };
-  Meant ahead_for_ = Meant::Elsewhere;
+  /// It is a part of a line that hasn't ended.
+  bool is_in_line_ = false;
   /// Counts what the user has turned to.
   uint64_t place_ = 0;
-  uint64_t pressed_at_ = 0;
+  uint64_t pressed_in_ = 0;
 
   /// Has what is typed now; none while it is one that nobody has seen yet.
   std::optional<PaneKey> terminal_;
   Awaited awaited_ = Awaited::Nothing;
+  SlotId server_ = SlotId::None;
   uint64_t last_number_ = 0;
   std::string name_;
-  bool is_shared_ = false;
+  /// The same for a picture.
   vantor::Instant chosen_at_;
   std::shared_ptr<PicturePaste> picture_;
   std::deque<InputItem> queue_;
   /// When the first of it was typed.
   vantor::Instant waits_since_;
+  bool is_row_broken_ = false;
 
   /// In the terminal that has the keys.
   std::optional<Loss> loss_;

@@ -35,7 +35,7 @@ class Story {
   void press(char letter, bool is_held = false) {
     now_ += 100ms;
     const std::string key = letter == '\n' ? "enter" : std::string(1, letter);
-    typing_.press({.keystroke = {.key = key}, .is_held = is_held}, now_);
+    typing_.press({.keystroke = {.key = key}, .is_held = is_held, .pressed_at = now_});
     if (typing_.is_stray_repeat()) return;
     InputItem item = TypedInput{std::string(1, letter)};
     if (letter == '\n') item = PressedKey{.keystroke = {.key = key}};
@@ -50,46 +50,55 @@ class Story {
   }
   void go(int64_t steps) {
     typed_[front_] += fmt::format("<{}>", steps);
-    typing_.begin("b", now_);
+    typing_.begin(SlotId::None, "b", now_);
   }
 
   void arrive(const char* name) {
     front_ = name;
     typing_.arrive(named(name), now_);
     typing_.end_interruption();
+    look();
     while (auto item = typing_.take_next()) type(*item);
   }
 
   void happen(std::string_view what) {
     if (what == "step") {
+      now_ += 100ms;
+      typing_.press(
+          {.keystroke = {.modifiers = {.control = true}, .key = "tab"}, .pressed_at = now_});
       if (auto item = typing_.take_step(PaneStep{}, now_)) type(*item);
     } else if (what == "back") {
       if (auto item = typing_.take_step(PaneStep{FarCommand::JumpTo::Previous}, now_)) type(*item);
     } else if (what == "choose") {  // in a list
       typing_.turn();
       typing_.call_off();
-      typing_.begin("b", now_);
+      typing_.begin(SlotId::None, "b", now_);
     } else if (what == "break") {
-      typing_.begin_return(now_);
+      typing_.begin_return(SlotId::None, now_);
     } else if (what == "lost") {
       typing_.lose({});
     } else if (what == "drawn") {
-      typing_.note_seen(now_);
+      look();
     } else if (what == "pause") {
-      typing_.note_seen(now_);
+      look();
       now_ += 1s;
+    } else if (what == "covered") {
+      is_covered_ = true;
+    } else if (what == "seen again") {
+      is_covered_ = false;
     } else if (what == "outage") {
       now_ += 13s;
     } else if (what == "message") {
-      typing_.interrupt(true, now_);
+      typing_.interrupt(Typing::By::Message, true, now_);
+      is_covered_ = true;
     } else if (what == "no other") {
       typing_.stay(named("a"), "Других ожидающих панелей нет", now_);
     } else if (what == "compose") {
       now_ += 100ms;
-      typing_.press({.keystroke = {.key = "n"}}, now_);
+      typing_.press({.keystroke = {.key = "n"}, .pressed_at = now_});
     } else if (what == "gone") {
       typing_.stay(named("a"), {}, now_);
-      typing_.begin_return(now_);
+      typing_.begin_return(SlotId::None, now_);
     } else if (what == "held x") {
       press('x', true);
     } else {
@@ -97,7 +106,10 @@ class Story {
     }
   }
 
+  void look() { typing_.see(is_covered_ ? Sight::At::Front : Sight::At::Terminal, now_); }
+
   vantor::Instant now_{1h};
+  bool is_covered_ = false;
   Typing typing_;
   std::string front_ = "a";
   std::map<std::string, std::string> typed_;
@@ -120,14 +132,14 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"... and nothing was typed", "ls{step}{no other}{pause}\n", "a:ls<1>\n"},
 
       // A connection breaks.
-      {"under way to another", "{step}{gone}x{pause}y{a}", "a:<1>y"},
+      {"under way to another", "{step}{gone}x{pause}y{a}{pause}z", "a:<1>z"},
       {"a step, and what was lost before it", "ls{break}{lost}{step}x{a}{b}", "a:ls<1> b:x"},
       {"... though it leads nowhere", "ls{break}{lost}{step}{back}x{a}y{pause}z", "a:lsz"},
       {"all waits", "rm{break} -r\n{a}", "a:rm -r\n"},
       {"something was on its way", "rm{break} -r{lost} x\n{a}y\n", "a:rm"},
       {"too long ago", "rm{break} -r{outage} x\n{a} y\n", "a:rm"},
       {"too long ago, and nobody typed on", "rm{break} -r{outage}{a} y\n", "a:rm"},
-      {"a new line during the outage", "rm{break}{lost}{pause}ls\n{a}", "a:rmls\n"},
+      {"nobody sees the line during the outage", "rm{break}{lost}{pause}ls\n{a}{pause}y", "a:rmy"},
 
       // Until the user can know.
       {"the notice was not seen yet", "ls{lost}{outage}x\n", "a:ls"},
@@ -137,6 +149,9 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"Enter never counts", "ls{lost}{pause}\nx\n{pause}\n{pause}y\n", "a:lsy\n"},
       {"an input method needs several keys", "ls{lost}{pause}{compose}{compose}y", "a:lsy"},
       {"nor does a held key", "lsx{lost}{pause}{held x}y\n", "a:lsx"},
+      {"something covers the notice", "ls{lost}{drawn}{covered}{pause}{seen again}{drawn}x",
+       "a:ls"},
+      {"steps are among it", "{step}{step}{step}{no other}{step}x{pause}{step}", "a:<1><1>"},
 
       // A loss stays with its terminal.
       {"a choice begins anew", "ls{lost}{step}make\n{b}", "a:ls<1> b:make\n"},
@@ -144,8 +159,8 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"what waited was left", "rm{break} -r{choose}x{b}{choose}y{a}", "a:rm b:x"},
 
       // Something comes in front.
-      {"the rest of a line", "ls{message}x\n{pause}y", "a:lsy"},
-      {"its Enter comes after a pause", "{step}x{gone}y{pause}\n{pause}z{a}", "a:<1>z"},
+      {"the rest of a line", "ls{message}x\n{seen again}{pause}y", "a:lsy"},
+      {"its Enter comes after a pause", "{step}x{no other}y{pause}\n{pause}z", "a:<1>z"},
       {"a held key repeats where it was pressed", "x{held x}{step}{held x}{b}{held x}", "a:xx<1>"},
       {"also on its way", "{step}x{held x}{b}{held x}", "a:<1> b:xxx"},
   };
@@ -156,28 +171,16 @@ TEST(Typing, OnlyItsOwnAnswerEndsAChoice) {
   const vantor::Instant now{1h};
   Typing typing;
   EXPECT_FALSE(typing.matches({}));
-  const uint64_t old = typing.begin({}, now);
-  const uint64_t number = typing.begin({}, now);
+  const uint64_t old = typing.begin({}, {}, now);
+  const uint64_t number = typing.begin({}, {}, now);
   EXPECT_FALSE(typing.matches(old));
   EXPECT_FALSE(typing.matches({}));
   EXPECT_TRUE(typing.matches(number));
   typing.call_off();
   EXPECT_FALSE(typing.matches(number));
-  typing.begin_new_terminal(now);
+  typing.begin_new_terminal({}, now);
   EXPECT_TRUE(typing.matches({}));
   EXPECT_FALSE(typing.matches(number));
-}
-
-TEST(Typing, WhoeverPausesInThePaletteIsSearching) {
-  for (bool pauses : {false, true}) {
-    vantor::Instant now{1h};
-    Typing typing;
-    typing.begin("b", now);
-    typing.share_with_filter(now);
-    now += pauses ? 1s : 100ms;
-    typing.press({.keystroke = {.key = "l"}}, now);
-    EXPECT_EQ(typing.is_shared_with_filter(), !pauses);
-  }
 }
 
 TEST(Typing, TheNoticeSaysWhatToDo) {
@@ -191,19 +194,40 @@ TEST(Typing, TheNoticeSaysWhatToDo) {
             "Связь потеряна. Последний ввод мог не дойти. Если оболочка молчит, нажмите Ctrl+C.");
 }
 
-TEST(TypedAhead, EndsWithTheFirstPause) {
-  vantor::Instant now{1h};
-  TypedAhead ahead;
-  EXPECT_FALSE(ahead.takes_key(now));
-  ahead.begin(now);
-  for (int i = 0; i < 5; ++i) EXPECT_TRUE(ahead.takes_key(now += 500ms));
-  EXPECT_FALSE(ahead.takes_key(now += 600ms));
-  EXPECT_FALSE(ahead.takes_key(now += 1ms));
-
-  // Enter ends a line at any time, and begins something only after another pause.
-  ahead.begin(now);
-  EXPECT_TRUE(ahead.takes_key(now += 600ms, true));
-  EXPECT_FALSE(ahead.takes_key(now += 600ms, true));
+TEST(Typing, AnEnterThatIsOlderThanTheListChoosesNothing) {
+  struct Case {
+    const char* name;
+    std::string_view before;
+    std::chrono::milliseconds pause;
+    std::string_view typed;
+    /// Of `typed`: which keys are for the list.
+    std::string_view counts;
+  };
+  constexpr Case cases[] = {
+      {"after exit a pause is enough", "exit\n", 700ms, "\n", "y"},
+      {"and without one nothing counts", "exit\n", 100ms, "make\n", "nnnnn"},
+      {"whoever looks at the keyboard ends their line", "ls", 700ms, "\n\n", "nn"},
+      {"... or has read the list and looks for something", "ls", 700ms, "vi\n", "yyy"},
+      {"whoever comes back may not look", "ls\n", 9s, "cd lib\npwd\n", "yyyyyynnnnn"},
+  };
+  for (const Case& c : cases) {
+    vantor::Instant now{1h};
+    Typing typing;
+    auto press = [&](char letter) {
+      typing.press({.keystroke = {.key = letter == '\n' ? "enter" : std::string(1, letter)},
+                    .pressed_at = now});
+      now += 100ms;
+      return typing.is_interrupted() ? 'n' : 'y';
+    };
+    for (char letter : c.before) press(letter);
+    if (c.pause > 5s) now += c.pause;
+    typing.interrupt(Typing::By::List, true, now);
+    typing.see(Sight::At::Front, now);
+    now += c.pause;
+    std::string counts;
+    for (char letter : c.typed) counts += press(letter);
+    EXPECT_EQ(counts, c.counts) << c.name;
+  }
 }
 
 }  // namespace

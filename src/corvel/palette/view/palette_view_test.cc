@@ -80,7 +80,7 @@ class PaletteViewTest : public testing::Test {
   }
 
   std::optional<vantor::ShownView<Client>> shown;
-  static constexpr size_t send = 0;
+  static constexpr size_t open_pane = 1;
   static constexpr size_t set_favorite = 2;
 };
 
@@ -95,10 +95,7 @@ TEST_F(PaletteViewTest, DoesWhatIsPressed) {
   EXPECT_EQ(selected(), "vim");
   EXPECT_TRUE(find("Рабочее пространство"));
   click("make");
-  EXPECT_EQ(effects(), std::vector{send});
-  EXPECT_TRUE(find("Ожидаем ответ сервера…"));
-  click("vim");
-  EXPECT_EQ(effects(), std::vector{send}) << "the last choice counts";
+  EXPECT_EQ(effects(), std::vector{open_pane});
   click("Новая сессия");
   EXPECT_TRUE(effects().empty()) << "one after the other";
   click("Оформление");
@@ -152,9 +149,9 @@ TEST_F(PaletteViewTest, AllOfItCanBeDoneWithKeys) {
   EXPECT_FALSE(find("new"));
   EXPECT_EQ(effects, "");
   press("v enter");
-  EXPECT_EQ(effects, fmt::format("{} ", send));
+  EXPECT_EQ(effects, fmt::format("{} ", open_pane));
   press("escape");
-  EXPECT_EQ(effects, fmt::format("{} 6 ", send)) << "to the terminal";
+  EXPECT_EQ(effects, fmt::format("{} 6 ", open_pane)) << "to the terminal";
 }
 
 std::string many() {

@@ -20,7 +20,7 @@ namespace {
 struct RowLook {
   RowLook(const PaletteFrame& frame, bool is_selected)
       : is_selected(is_selected),
-        is_enabled(frame.palette->can_choose()),
+        is_enabled(frame.palette->is_ready()),
         text(is_selected ? frame.material.selected_text() : frame.material.text()),
         muted(frame.material.muted_text()),
         accent(frame.material.accent()) {
