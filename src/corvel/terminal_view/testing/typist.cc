@@ -95,6 +95,7 @@ void Typist::settle() {
   EXPECT_FALSE(goes_on) << "window and machines never come to rest";
   for (const auto& machine : machines_)
     if (!machine->is_well()) troubles_[machine->name] = clock_.now();
+  for (const std::string& shell : all_shells()) opened_.try_emplace(shell, clock_.now());
 }
 
 void Typist::pass(Milliseconds time) {
@@ -283,7 +284,7 @@ std::set<std::string> Typist::all_shells() const {
   return all;
 }
 
-/// Steps may pass over a machine that isn't there.
+/// Steps may pass over a machine that isn't there, and over a shell that is too new.
 std::set<std::string> Typist::beside(const std::string& shell, int direction,
                                      base::Instant since) const {
   struct Place {
@@ -294,7 +295,10 @@ std::set<std::string> Typist::beside(const std::string& shell, int direction,
   for (const auto& machine : machines_) {
     auto trouble = troubles_.find(machine->name);
     const bool was_away = trouble != troubles_.end() && trouble->second + 1s >= since;
-    for (std::string& name : machine->names()) places.push_back({std::move(name), was_away});
+    for (std::string& name : machine->names()) {
+      const bool is_newer = opened_.at(name) >= since;
+      places.push_back({std::move(name), was_away || is_newer});
+    }
   }
   std::set<std::string> found;
   const auto count = static_cast<int>(places.size());

@@ -144,6 +144,8 @@ class Typist {
   bool is_new_here_ = true;
   /// When each machine was last in trouble.
   std::map<std::string, base::Instant> troubles_;
+  /// When each shell was there first.
+  std::map<std::string, base::Instant> opened_;
 
   std::string faults_;
   std::vector<std::string> story_;
