@@ -30,7 +30,7 @@ struct UNSIGNED_RATIO {
 struct DWM_TIMING_INFO {
   DWORD cbSize = sizeof(DWM_TIMING_INFO);
   UNSIGNED_RATIO rateRefresh{};
-  /// On performance_counter()'s clock (platform/os/program.h).
+  /// In steps of `performance_frequency` (platform/os/program.h).
   uint64_t qpcRefreshPeriod = 0;
 };
 

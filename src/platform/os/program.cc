@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <filesystem>
 
 #include "platform/os/environment.h"
@@ -34,11 +33,6 @@ std::string user_locale() {
 
 bool is_terminal(int stream) {
   return isatty(stream) == 1;
-}
-
-int64_t performance_counter() {
-  auto now = std::chrono::steady_clock::now().time_since_epoch();
-  return std::chrono::duration_cast<std::chrono::nanoseconds>(now).count();
 }
 
 }  // namespace platform

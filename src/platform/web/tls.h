@@ -69,7 +69,6 @@ class TlsStream {
  private:
   struct State;
   explicit TlsStream(std::unique_ptr<State> state);
-  base::Result<> shake_hands(const Patience& patience);
 
   std::unique_ptr<State> state_;
 };

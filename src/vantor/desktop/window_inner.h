@@ -197,7 +197,6 @@ class WindowInner : public std::enable_shared_from_this<WindowInner> {
   Answer refresh_requested(const WindowMessage& message);
   Answer refresh_glass(const WindowMessage& message);
   Answer devices_replaced(const WindowMessage& message);
-  void refresh_high_contrast();
   void evaluate_glass();
   bool take_over_high_contrast();
 
