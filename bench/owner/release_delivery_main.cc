@@ -42,7 +42,7 @@ std::string pad_programs(const std::string& folder, const std::string& bin, size
   run_shell(
       fmt::format("cd {} && head -c {}M /dev/urandom >pad && mkdir padded && "
                   "for name in brain ondrel-gateway; do "
-                  "objcopy --add-section pad=pad {}/$name padded/$name; done",
+                  "objcopy --add-section pad=pad '{}'/$name padded/$name; done",
                   folder, megabytes, bin));
   return folder + "/padded";
 }
@@ -67,7 +67,7 @@ int main(int count, char** arguments) {
   const RunOnServer run = must(run_over_ssh());
   const std::string releases = folder.path() + "/releases";
   auto release = [&](const std::string& version, const std::string& programs) {
-    run_shell(fmt::format("peers/gateway/make_release {} {} {}", version, releases, programs));
+    run_shell(fmt::format("peers/gateway/make_release {} {} '{}'", version, releases, programs));
     const auto key = must(headless::read_preview_key(releases, {}));
     return must(headless::prepare_release("x86_64", headless::profile::Preview{key.text}, releases,
                                           {}, {}));

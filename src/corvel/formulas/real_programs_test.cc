@@ -22,8 +22,9 @@ class RealProgramsTest : public testing::Test {
         "c");
     program = platform::PseudoTerminal::start(
                   {.program = "/bin/sh",
-                   .arguments = {"-c", "cd " FORMULA_SAMPLES " && exec " + std::move(command)},
-                   .environment = {"PATH=/usr/bin:/bin", "TERM=xterm-256color", "LANG=C.UTF-8",
+                   .arguments = {"-c", "cd \"$SAMPLES\" && exec " + std::move(command)},
+                   .environment = {"SAMPLES=" FORMULA_SAMPLES, "AGENT=" AGENT, "SHELL=/bin/sh",
+                                   "PATH=/usr/bin:/bin", "TERM=xterm-256color", "LANG=C.UTF-8",
                                    "HOME=" + home.path(), "TMUX_TMPDIR=" + home.path(),
                                    "LESSHISTFILE=-"}},
                   {.columns = 110, .lines = 27})
@@ -95,7 +96,7 @@ TEST_F(RealProgramsTest, TmuxShowsFormulasLikeItsShell) {
 
 TEST_F(RealProgramsTest, AnAgentHasEachFormulaTypesetOnceAndForGood) {
   for (const char* option : {"", " --full-screen"}) {
-    run("python3 " AGENT " notes.md" + std::string(option));
+    run("python3 \"$AGENT\" notes.md" + std::string(option));
     const int typeset_before = desk.typeset;
     size_t most = 0;
     show_until([&] {
@@ -110,7 +111,7 @@ TEST_F(RealProgramsTest, AnAgentHasEachFormulaTypesetOnceAndForGood) {
 }
 
 TEST_F(RealProgramsTest, ALoneFormulaStandsBelowItsSource) {
-  run("python3 " AGENT " --bare notes.md");
+  run("python3 \"$AGENT\" --bare notes.md");
   show_until([&] { return formulas() == 1; });
   EXPECT_EQ(desk.frame.panel->top, 40);
   end_with("q");
