@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <thread>
 
@@ -379,6 +380,15 @@ TEST(MeetingPlace, BelongsToOneBrainAndIsPrivate) {
     EXPECT_TRUE(MeetingPlace::take("other"));
   }
   EXPECT_TRUE(MeetingPlace::take(instance));
+
+  {
+    auto place = MeetingPlace::take(instance);
+    std::filesystem::remove(where.socket);
+    const platform::ManualClock clock;
+    base::Error error = MeetingPlace::take(instance, clock).error();
+    EXPECT_NE(error.kind, base::ErrorKind::Exists) << "nobody can use it";
+    EXPECT_TRUE(error.text.ends_with(fmt::format(": kill {}", getpid()))) << error.text;
+  }
 
   std::string taken = platform::brain_place("taken").private_folders.back();
   testing::write_file(taken, "a file");

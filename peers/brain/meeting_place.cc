@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/decimal.h"
 #include "platform/os/local_brain.h"
 #include "platform/os/network.h"
 
@@ -37,9 +38,43 @@ std::unexpected<base::Error> refuse_second(std::string_view instance) {
   return base::fail(ErrorKind::Exists, fmt::format("a brain '{}' is running already", instance));
 }
 
+/// Its socket was deleted. It lives on with its shells, and only its user can say whether they
+/// matter.
+std::unexpected<base::Error> refuse_unreachable(const platform::File& lock,
+                                                const platform::BrainPlace& place,
+                                                std::string_view instance) {
+  const std::string text = platform::read_all(lock, 20).value_or("");
+  const auto process = base::decimal<pid_t>(std::string_view(text).substr(0, text.find('\n')));
+  return base::fail(
+      ErrorKind::Other,
+      fmt::format(
+          "a brain '{}' is running that nobody can reach: {} is gone. This ends it, and the "
+          "shells in it: {}",
+          instance, place.socket, process ? fmt::format("kill {}", *process) : "pkill -x brain"));
+}
+
+bool answers(const platform::BrainPlace& place) {
+  base::Instant soon = base::Instant::clock::now() + std::chrono::seconds(1);
+  return platform::network().connect(place.socket, soon).has_value();
+}
+
+/// Waits for one that is only just beginning or ending.
+Result<> take_lock(const platform::File& lock, const platform::BrainPlace& place,
+                   std::string_view instance, const platform::Clock& clock) {
+  const base::Instant give_up = clock.now() + std::chrono::seconds(3);
+  while (!TRY(disk().lock(lock, platform::Lock::Exclusive))) {
+    if (answers(place)) return refuse_second(instance);
+    if (clock.now() >= give_up) return refuse_unreachable(lock, place, instance);
+    clock.sleep(std::chrono::milliseconds(50));
+  }
+  // Another program's brain knows nothing of our lock.
+  if (answers(place)) return refuse_second(instance);
+  return {};
+}
+
 }  // namespace
 
-Result<MeetingPlace> MeetingPlace::take(std::string_view instance) {
+Result<MeetingPlace> MeetingPlace::take(std::string_view instance, const platform::Clock& clock) {
   platform::BrainPlace place = platform::brain_place(instance);
   Result<platform::File> lock = open_lock_file(place);
   if (!lock) {
@@ -47,10 +82,9 @@ Result<MeetingPlace> MeetingPlace::take(std::string_view instance) {
     return base::fail(ErrorKind::Other,
                       fmt::format("{}: {}", place.private_folders.back(), lock.error().text));
   }
-  if (!TRY(disk().lock(*lock, platform::Lock::Exclusive))) return refuse_second(instance);
-  // Another program's brain knows nothing of our lock.
-  base::Instant soon = base::Instant::clock::now() + std::chrono::seconds(1);
-  if (platform::network().connect(place.socket, soon)) return refuse_second(instance);
+  TRY(take_lock(*lock, place, instance, clock));
+  // For whoever has to end us. A full disk is no reason not to start.
+  (void)platform::write_all(*lock, fmt::format("{}\n", getpid()));
 
   (void)disk().remove(place.socket);  // listening fails if something is still there
   platform::Listener listener = TRY(platform::network().listen(place.socket));

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "platform/os/clock.h"
 #include "platform/os/disk.h"
 #include "platform/os/socket.h"
 
@@ -11,8 +12,10 @@ namespace brain {
 
 class MeetingPlace {
  public:
-  /// Replaces what a killed brain left behind; fails while another one lives.
-  static base::Result<MeetingPlace> take(std::string_view instance);
+  /// Replaces what a killed brain left behind. Fails while another one lives: with "exists" where
+  /// clients reach it.
+  static base::Result<MeetingPlace> take(std::string_view instance,
+                                         const platform::Clock& clock = platform::system_clock());
 
   const platform::Listener& listener() const { return listener_; }
   const std::string& socket() const { return socket_; }
