@@ -7,6 +7,7 @@
 
 #include "corvel/profile/warn.h"
 #include "corvel/settings/caret_settings.h"
+#include "vantor/platform/receive.h"
 #include "vantor/window/window.h"
 
 namespace corvel {
@@ -32,16 +33,40 @@ void update_windows(vantor::App& app, std::function<void(vantor::Window&)> updat
   });
 }
 
-/// Saves with `save(look)`, or where nothing can be saved sets the choice with `set(look)`.
-template <class Save, class Set>
-void choose(vantor::App& app, std::string_view run_only_message, Save save, Set set) {
-  std::optional<std::string> message =
-      app.update_global<Settings>([&](Settings& settings, vantor::App&) {
-        if (!settings.run_only) return save(settings.look);
-        set(settings.look);
-        return std::optional(fmt::format("{}: {}", run_only_message, *settings.run_only));
-      });
-  if (message) warn(*message);
+/// While the user goes on: the disk may take seconds.
+void save(AppearanceSave choice, vantor::App& app) {
+  using Message = std::optional<std::string>;
+  const Settings& settings = app.global<Settings>();
+  auto [answer, saved] = base::channel<Message>(1);
+  auto work = [choice, newest = settings.newest, number = ++(*settings.newest)[choice.what],
+               answer = std::move(answer)] {
+    if ((*newest)[choice.what] != number) return;
+    Message error = choice.run();
+    if (error) warn(*error);
+    answer.send(std::move(error));
+  };
+  settings.profile ? settings.profile->writer.write(std::move(work)) : work();
+  app.spawn([choice = std::move(choice),
+             saved = std::move(saved)](vantor::AsyncContext cx) -> vantor::Future<void> {
+       std::optional<Message> error = co_await vantor::next(saved);
+       if (!error) co_return;
+       (void)cx.update([&](vantor::App& app) {
+         const bool is_news = app.update_global<Settings>([&](Settings& settings, vantor::App&) {
+           return std::exchange(choice.error(settings.look), *error) != *error;
+         });
+         if (is_news) app.queue_window_refresh();
+       });
+     })
+      .detach();
+}
+
+/// Makes a choice with `set(look)`.
+template <class Set>
+void choose(vantor::App& app, std::string_view run_only_message, Set set) {
+  AppearanceSave choice = app.update_global<Settings>(
+      [&](Settings& settings, vantor::App&) { return set(settings.look); });
+  const std::optional<std::string>& run_only = app.global<Settings>().run_only;
+  run_only ? warn(fmt::format("{}: {}", run_only_message, *run_only)) : save(choice, app);
 }
 
 std::optional<vantor::WindowAppearance> window_appearance(Tone tone) {
@@ -84,8 +109,9 @@ void install_commands(vantor::App& app) {
 
 }  // namespace
 
-void install_appearance_and_keys(vantor::App& app, const base::Result<std::string>& config_dir) {
-  Settings settings;
+void install_appearance_and_keys(vantor::App& app, const base::Result<std::string>& config_dir,
+                                 std::shared_ptr<ProfileState> profile) {
+  Settings settings{.profile = std::move(profile)};
   if (config_dir) {
     settings.look = load_appearance(*config_dir);
     const PersistentAppearance& look = settings.look;
@@ -126,10 +152,8 @@ std::optional<vantor::WindowAppearance> window_appearance_from_settings(const va
 
 void appearance_set_tone(Tone tone, vantor::App& app) {
   Tone before = appearance_tone(app);
-  choose(
-      app, "Оформление действует только в этом запуске",
-      [&](PersistentAppearance& look) { return save_tone(look, tone); },
-      [&](PersistentAppearance& look) { look.tone = tone; });
+  choose(app, "Оформление действует только в этом запуске",
+         [&](PersistentAppearance& look) { return set_tone(look, tone); });
   if (tone == before) return;
   update_windows(app, [tone](vantor::Window& window) {
     window.set_appearance_preference(window_appearance(tone));
@@ -142,34 +166,27 @@ void appearance_set_font_size(ZoomStep step, vantor::App& app) {
     size = appearance_font_size(app) + (step == ZoomStep::In ? 1.0f : -1.0f);
     size = std::clamp(size, smallest_font_size, largest_font_size);
   }
-  choose(
-      app, "Размер шрифта действует только в этом запуске",
-      [&](PersistentAppearance& look) { return save_font_size(look, size); },
-      [&](PersistentAppearance& look) { look.font_size = size; });
+  choose(app, "Размер шрифта действует только в этом запуске",
+         [&](PersistentAppearance& look) { return set_font_size(look, size); });
   update_windows(app, [](vantor::Window&) {});
 }
 
-static void set_terminal_font(Face face, bool ligatures, vantor::App& app) {
-  choose(
-      app, "Выбор шрифта действует только в этом запуске",
-      [&](PersistentAppearance& look) { return save_terminal_font(look, ligatures, face); },
-      [&](PersistentAppearance& look) {
-        look.face = face;
-        look.ligatures = ligatures;
-      });
+static void choose_terminal_font(Face face, bool ligatures, vantor::App& app) {
+  choose(app, "Выбор шрифта действует только в этом запуске",
+         [&](PersistentAppearance& look) { return set_terminal_font(look, ligatures, face); });
 }
 
 void appearance_set_face(Face face, vantor::App& app) {
   if (face != Face::System && app.has_global<EmbeddedFontsNotice>()) return;
   const PersistentAppearance before = settings(app)->look;
-  set_terminal_font(face, before.ligatures, app);
+  choose_terminal_font(face, before.ligatures, app);
   if (face != before.face) update_windows(app, [](vantor::Window&) {});
 }
 
 void appearance_set_ligatures(bool ligatures, vantor::App& app) {
   if (terminal_face_setting(app).face != Face::FiraCode) return;
   const PersistentAppearance before = settings(app)->look;
-  set_terminal_font(before.face, ligatures, app);
+  choose_terminal_font(before.face, ligatures, app);
   if (ligatures != before.ligatures) update_windows(app, [](vantor::Window&) {});
 }
 

@@ -5,12 +5,17 @@
 //
 // Main thread only.
 #pragma once
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/result.h"
 #include "corvel/appearance/terminal_font.h"
+#include "corvel/profile/profile_state.h"
 #include "corvel/settings/appearance_file.h"
 #include "vantor/app/app.h"
 
@@ -22,12 +27,18 @@ struct Settings {
   PersistentAppearance look;
   /// Why nothing can be saved: each choice then holds for this run only.
   std::optional<std::string> run_only;
+  /// Its writer saves them. Without it that's done on the spot.
+  std::shared_ptr<ProfileState> profile;
+  /// Counts the choices of each kind: of those that wait for the disk only the newest is saved.
+  using Newest = std::array<std::atomic<uint64_t>, AppearanceSave::Count>;
+  std::shared_ptr<Newest> newest = std::make_shared<Newest>();
 };
 }  // namespace appearance_menu
 
 /// Reads the settings of the configuration folder, and installs the commands and their
 /// keys. The argument is the folder, or why there is none. Before the first window.
-void install_appearance_and_keys(vantor::App& app, const base::Result<std::string>& config_dir);
+void install_appearance_and_keys(vantor::App& app, const base::Result<std::string>& config_dir,
+                                 std::shared_ptr<ProfileState> profile = {});
 
 // ---- What is in force ----
 

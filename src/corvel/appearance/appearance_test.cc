@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "corvel/appearance/appearance_menu.h"
+#include "platform/os/testing/stand_in.h"
 #include "testing/temp_folder.h"
 #include "vantor/platform/fake/fake_platform.h"
 #include "vantor/window/open_window.h"
@@ -47,6 +50,38 @@ TEST(Appearance, ZoomIsSavedAndDrawsEveryWindowAgain) {
   EXPECT_EQ(appearance_font_size(*client.app), 10);
   client.dispatch(corvel_appearance::ZoomReset{});
   EXPECT_EQ(load_appearance(folder.path()).font_size, std::nullopt);
+}
+
+TEST(Appearance, NobodyWaitsForASlowDisk) {
+  struct CountingDisk : platform::Disk {
+    base::Result<> sync(const platform::File& file) override {
+      ++syncs;
+      return Disk::sync(file);
+    }
+    std::atomic<int> syncs = 0;
+  } disk;
+  testing::TempFolder folder;
+  Client client;
+  std::shared_ptr<ProfileState> profile = take_start_locks(folder.path());
+  install_appearance_and_keys(*client.app, folder.path(), profile);
+  platform::StandIn<platform::Disk> in_force(disk);
+  auto [allow, allowed] = base::channel<std::monostate>(1);
+  profile->writer.write([allowed = std::move(allowed)] { (void)allowed.recv(); });
+  for (int i = 0; i < 3; ++i) client.dispatch(corvel_appearance::ZoomIn{});
+  client.dispatch(corvel_appearance::ChooseBlack{});
+  EXPECT_EQ(appearance_font_size(*client.app), 17);
+  EXPECT_EQ(disk.syncs, 0);
+  allow.send({});
+  profile->writer.wait();  // as at the client's end
+  EXPECT_EQ(load_appearance(folder.path()).font_size, 17);
+  EXPECT_EQ(load_appearance(folder.path()).tone, Tone::Black);
+  EXPECT_EQ(disk.syncs, 2) << "only the last size counts";
+
+  testing::write_file(folder / "appearance.json", R"({"version":2})");
+  client.dispatch(corvel_appearance::ZoomIn{});
+  profile->writer.wait();
+  client.platform->fake_dispatcher->run();
+  EXPECT_TRUE(client.app->global<appearance_menu::Settings>().look.appearance_error);
 }
 
 TEST(Appearance, TheToneReachesWindowsThatAreOpenAndThoseToCome) {

@@ -99,9 +99,9 @@ void launch_client(App& app, StartState state, LaunchOptions options) {
       .detach();
   set_up_fonts(app);
   auto config_dir = state.config_dir ? std::optional(*state.config_dir) : std::nullopt;
-  load_voice_settings(config_dir, app);
+  set_up_dictation(app, config_dir);
   set_up_caret(app, config_dir);
-  install_appearance_and_keys(app, state.config_dir);
+  install_appearance_and_keys(app, state.config_dir, state.profile);
 
   auto window = vantor::open_window(app, main_window_options(app, options), [](Window&, App& app) {
     return app.create_entity<MainWindow>();

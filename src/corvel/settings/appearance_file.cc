@@ -124,39 +124,44 @@ PersistentAppearance load_appearance(const std::string& config_dir) {
   return appearance;
 }
 
-Message save_font_size(PersistentAppearance& appearance, float size) {
+static Message save_font_size(const PersistentAppearance& wanted) {
+  Message error = write_appearance_file(wanted, &Appearance::font_size);
+  if (!error) return error;
+  return fmt::format("Размер шрифта {:.0f} действует в этом запуске, но не сохранён: {}",
+                     wanted.font_size.value_or(default_font_size), *error);
+}
+
+static Message save_tone(const PersistentAppearance& wanted) {
+  Message error = write_appearance_file(wanted, &Appearance::mode);
+  if (!error) return error;
+  return fmt::format("«{}» действует в этом запуске, но выбор не сохранён: {}",
+                     display_name(wanted.tone), *error);
+}
+
+static Message save_terminal_font(const PersistentAppearance& wanted) {
+  std::string path = font_path(wanted.dir);
+  Result<> saved = change_json_object(
+      path, {{"face", json::to_value(wanted.face)}, {"ligatures", wanted.ligatures}}, json::write);
+  if (saved) return std::nullopt;
+  return fmt::format("Шрифт «{}» действует в этом запуске, но выбор не сохранён: {}",
+                     display_name(wanted.face), not_written(path, saved.error()));
+}
+
+AppearanceSave set_font_size(PersistentAppearance& appearance, float size) {
   appearance.font_size = kept_size(size);
-  appearance.appearance_error = write_appearance_file(appearance, &Appearance::font_size);
-  if (Message& error = appearance.appearance_error) {
-    error = fmt::format("Размер шрифта {:.0f} действует в этом запуске, но не сохранён: {}",
-                        appearance.font_size.value_or(default_font_size), *error);
-  }
-  return appearance.appearance_error;
+  return {AppearanceSave::FontSize, [wanted = appearance] { return save_font_size(wanted); }};
 }
 
-Message save_tone(PersistentAppearance& appearance, Tone tone) {
+AppearanceSave set_tone(PersistentAppearance& appearance, Tone tone) {
   appearance.tone = tone;
-  appearance.appearance_error = write_appearance_file(appearance, &Appearance::mode);
-  if (Message& error = appearance.appearance_error) {
-    error = fmt::format("«{}» действует в этом запуске, но выбор не сохранён: {}",
-                        display_name(tone), *error);
-  }
-  return appearance.appearance_error;
+  return {AppearanceSave::Tone, [wanted = appearance] { return save_tone(wanted); }};
 }
 
-Message save_terminal_font(PersistentAppearance& appearance, bool ligatures, Face face) {
+AppearanceSave set_terminal_font(PersistentAppearance& appearance, bool ligatures, Face face) {
   appearance.ligatures = ligatures;
   appearance.face = face;
-  appearance.font_error.reset();
-  std::string path = font_path(appearance.dir);
-  Result<> saved = change_json_object(
-      path, {{"face", json::to_value(face)}, {"ligatures", ligatures}}, json::write);
-  if (!saved) {
-    appearance.font_error =
-        fmt::format("Шрифт «{}» действует в этом запуске, но выбор не сохранён: {}",
-                    display_name(face), not_written(path, saved.error()));
-  }
-  return appearance.font_error;
+  return {AppearanceSave::TerminalFont,
+          [wanted = appearance] { return save_terminal_font(wanted); }};
 }
 
 }  // namespace corvel

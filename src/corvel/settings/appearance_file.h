@@ -2,6 +2,8 @@
 // `terminal-font.json` with the font. A change takes effect whether or not it can
 // be saved; what went wrong is a text for the settings page and the console.
 #pragma once
+#include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -26,7 +28,7 @@ std::string_view display_name(Face face);
 struct PersistentAppearance {
   /// The configuration folder.
   std::string dir;
-  /// The last trouble with each file; none after a successful save.
+  /// The last trouble with each file; none after a successful save, which whoever saves notes here.
   std::optional<std::string> font_error;
   std::optional<std::string> appearance_error;
   /// None for the default.
@@ -39,10 +41,22 @@ struct PersistentAppearance {
 /// Reads both files. What can't be read has its default and a message.
 PersistentAppearance load_appearance(const std::string& config_dir);
 
-// Each changes the record, saves it, and gives the message if that failed.
-std::optional<std::string> save_font_size(PersistentAppearance& appearance, float size);
-std::optional<std::string> save_tone(PersistentAppearance& appearance, Tone tone);
-std::optional<std::string> save_terminal_font(PersistentAppearance& appearance, bool ligatures,
-                                              Face face);
+/// What is left to do for a choice that is in force.
+struct AppearanceSave {
+  enum What : uint8_t { FontSize, Tone, TerminalFont, Count };
+  What what;
+  /// Writes the file, for which a slow disk takes seconds. Any thread; the answer is the message if
+  /// that failed.
+  std::function<std::optional<std::string>()> run;
+
+  /// Where that message belongs.
+  std::optional<std::string>& error(PersistentAppearance& appearance) const {
+    return what == TerminalFont ? appearance.font_error : appearance.appearance_error;
+  }
+};
+
+AppearanceSave set_font_size(PersistentAppearance& appearance, float size);
+AppearanceSave set_tone(PersistentAppearance& appearance, Tone tone);
+AppearanceSave set_terminal_font(PersistentAppearance& appearance, bool ligatures, Face face);
 
 }  // namespace corvel

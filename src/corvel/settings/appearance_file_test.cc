@@ -76,29 +76,29 @@ TEST_F(AppearanceFile, IsReadAtStart) {
 TEST_F(AppearanceFile, HoldsWhatDiffersFromTheDefaults) {
   PersistentAppearance appearance = load_appearance(folder_ / "new");
   const std::string path = folder_ / "new/appearance.json";
-  EXPECT_FALSE(save_tone(appearance, Tone::Black));
+  EXPECT_FALSE(set_tone(appearance, Tone::Black).run());
   EXPECT_EQ(read_file(path), R"({"version":1,"mode":"black"})");
-  EXPECT_FALSE(save_font_size(appearance, 15));
+  EXPECT_FALSE(set_font_size(appearance, 15).run());
   EXPECT_EQ(read_file(path), R"({"version":1,"mode":"black","font_size":15.0})");
-  EXPECT_FALSE(save_font_size(appearance, 14));
+  EXPECT_FALSE(set_font_size(appearance, 14).run());
   EXPECT_EQ(read_file(path), R"({"version":1,"mode":"black"})");
 
   std::string same = R"({"mode":"black","version":1,"more":1})";
   write_file(path, same);
-  EXPECT_FALSE(save_tone(appearance, Tone::Black));
+  EXPECT_FALSE(set_tone(appearance, Tone::Black).run());
   EXPECT_EQ(read_file(path), same) << "nothing to change";
   write_file(path, R"({"version":1})");
-  EXPECT_FALSE(save_tone(appearance, Tone::Black));
+  EXPECT_FALSE(set_tone(appearance, Tone::Black).run());
   EXPECT_EQ(read_file(path), R"({"version":1,"mode":"black"})") << "a damaged file is replaced";
 }
 
 TEST_F(AppearanceFile, TwoClientsKeepEachOthersChoices) {
   PersistentAppearance one = load_appearance(folder_.path());
   PersistentAppearance other = load_appearance(folder_.path());
-  EXPECT_EQ(save_tone(one, Tone::Black), std::nullopt);
-  EXPECT_EQ(save_font_size(other, 16), std::nullopt);
+  EXPECT_EQ(set_tone(one, Tone::Black).run(), std::nullopt);
+  EXPECT_EQ(set_font_size(other, 16).run(), std::nullopt);
   EXPECT_EQ(read_file(appearance_), R"({"version":1,"mode":"black","font_size":16.0})");
-  EXPECT_EQ(save_tone(one, Tone::White), std::nullopt);
+  EXPECT_EQ(set_tone(one, Tone::White).run(), std::nullopt);
   EXPECT_EQ(read_file(appearance_), R"({"version":1,"mode":"white","font_size":16.0})");
 }
 
@@ -106,7 +106,7 @@ TEST_F(AppearanceFile, AChoiceThatCannotBeSavedStillHolds) {
   std::string newer = R"({"version":2,"mode":"white"})";
   write_file(appearance_, newer);
   PersistentAppearance appearance = load_appearance(folder_.path());
-  EXPECT_EQ(save_tone(appearance, Tone::Black),
+  EXPECT_EQ(set_tone(appearance, Tone::Black).run(),
             here("«Чёрное стекло» действует в этом запуске, но выбор не сохранён: Версия 2 файла "
                  "DIR/appearance.json не поддерживается (поддерживается 1)"));
   EXPECT_EQ(appearance.tone, Tone::Black);
@@ -119,7 +119,7 @@ TEST_F(AppearanceFile, AChoiceThatCannotBeSavedStillHolds) {
     }
   } full;
   platform::StandIn<platform::Disk> in_force(full);
-  EXPECT_EQ(save_font_size(appearance, 99),
+  EXPECT_EQ(set_font_size(appearance, 99).run(),
             here("Размер шрифта 26 действует в этом запуске, но не сохранён: Не удалось записать "
                  "DIR/appearance.json: No space left on device"));
   EXPECT_EQ(appearance.font_size, 26);
@@ -128,10 +128,10 @@ TEST_F(AppearanceFile, AChoiceThatCannotBeSavedStillHolds) {
 
 TEST_F(AppearanceFile, TheFontFileKeepsWhatIsNotOurs) {
   PersistentAppearance appearance = load_appearance(folder_.path());
-  EXPECT_FALSE(save_terminal_font(appearance, false, Face::Hack));
+  EXPECT_FALSE(set_terminal_font(appearance, false, Face::Hack).run());
   EXPECT_EQ(read_file(font_), R"({"face":"hack","ligatures":false})");
   write_file(font_, R"({"weight": 300, "ligatures": false, "note": "x"})");
-  EXPECT_FALSE(save_terminal_font(appearance, true, Face::FiraCode));
+  EXPECT_FALSE(set_terminal_font(appearance, true, Face::FiraCode).run());
   EXPECT_EQ(read_file(font_), R"({"weight":300,"ligatures":true,"note":"x","face":"fira_code"})");
   appearance = load_appearance(folder_.path());
   EXPECT_EQ(appearance.face, Face::FiraCode);
@@ -146,7 +146,7 @@ TEST_F(AppearanceFile, TheFontFileKeepsWhatIsNotOurs) {
     EXPECT_EQ(appearance.face, Face::System);
   }
   write_file(font_, "[]");
-  EXPECT_EQ(save_terminal_font(appearance, true, Face::Hack),
+  EXPECT_EQ(set_terminal_font(appearance, true, Face::Hack).run(),
             here("Шрифт «Hack» действует в этом запуске, но выбор не сохранён: Не удалось записать "
                  "DIR/terminal-font.json: expected a JSON object"));
   EXPECT_EQ(read_file(font_), "[]");
