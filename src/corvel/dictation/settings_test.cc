@@ -76,7 +76,7 @@ TEST_F(DictationSettings, AreKeptInAFileOfTheirOwn) {
   load();
   EXPECT_EQ(read_voice_prefs(*app), prefs);
   EXPECT_EQ(save({}), "saved");
-  EXPECT_EQ(std::distance(fs::directory_iterator(dir), {}), 1) << "no scratch file stays";
+  EXPECT_EQ(std::distance(fs::directory_iterator(dir), {}), 2) << "a lock, and no scratch file";
 
   EXPECT_EQ(voice_settings_file("/opt/ondrel-corvel-preview/corvel"), "voice-preview.json");
   EXPECT_EQ(voice_settings_file("/opt/Ondrel-Corvel-Preview/corvel"), "voice-preview.json");
@@ -114,12 +114,6 @@ TEST_F(DictationSettings, AreNotWrittenOverWhatSomebodyElseHasWritten) {
   fs::remove(file);
   ASSERT_EQ(save({.enabled = true}), "saved");
 
-  const std::string content = read_file(file);
-  fs::rename(file, file + ".old");
-  write_file(file, content);
-  EXPECT_EQ(save({}), not_saved) << "the same text in another file";
-  fs::remove(file);
-  fs::rename(file + ".old", file);
   fs::create_hard_link(file, dir + "/second");
   EXPECT_EQ(save({}), not_saved);
   fs::remove(dir + "/second");
@@ -135,7 +129,35 @@ TEST_F(DictationSettings, AreNotWrittenOverWhatSomebodyElseHasWritten) {
     EXPECT_EQ(save({.enabled = true}), not_saved);
   }
   EXPECT_EQ(read_voice_prefs(*app), VoicePrefs());
-  EXPECT_EQ(std::distance(fs::directory_iterator(dir), {}), 1);
+  EXPECT_EQ(std::distance(fs::directory_iterator(dir), {}), 2);
+}
+
+TEST_F(DictationSettings, TwoWindowsKeepEachOthersChoices) {
+  load();
+  auto other = vantor::App::create(std::make_shared<vantor::FakePlatform>());
+  load_voice_settings(dir, *other, keys);
+  auto both_have = [&](const VoicePrefs& prefs) {
+    reload_voice_settings(dir, *app);
+    EXPECT_EQ(read_voice_prefs(*app), prefs);
+    EXPECT_EQ(read_voice_prefs(*other), prefs);
+  };
+  // In the same instant: neither has heard of the other.
+  ASSERT_EQ(save({.enabled = true}), "saved");
+  ASSERT_EQ(save_voice_prefs({.language = Language::English}, *other), std::nullopt);
+  both_have({.enabled = true, .language = Language::English});
+  EXPECT_EQ(told(store_own_key(Secret(std::string("AIza")), *app)), "done");
+  EXPECT_EQ(told(resolve_dictation_key(*app)), "key AIza");
+
+  EXPECT_TRUE(set_temporary_key(Secret(std::string("key")), *app));
+  ASSERT_EQ(save_voice_prefs({.language = Language::English}, *other), std::nullopt);
+  both_have({.language = Language::English});
+  EXPECT_FALSE(dictation_key_held(*app)) << "it was switched off there";
+
+  const uint64_t revision = voice_settings_revision(*app);
+  reload_voice_settings(dir, *app);
+  write_file(file, "{");
+  reload_voice_settings(dir, *app);
+  EXPECT_EQ(voice_settings_revision(*app), revision) << "a dictation goes on";
 }
 
 TEST_F(DictationSettings, LinksLeadToTheFolderAndNotToTheFile) {

@@ -5,6 +5,7 @@
 
 #include "base/ascii.h"
 #include "base/json/record.h"
+#include "corvel/profile/profile_file.h"
 #include "platform/os/program.h"
 #include "platform/os/temporary.h"
 
@@ -63,6 +64,19 @@ Result<VoiceProfile> read_profile(const std::string& config_dir, const std::stri
   return profile;
 }
 
+/// `now` with what somebody has chosen who saw `before`.
+VoicePrefs with_choice(VoicePrefs now, const VoicePrefs& before, const VoicePrefs& chosen) {
+  auto take = [&](auto member) {
+    if (chosen.*member != before.*member) now.*member = chosen.*member;
+  };
+  take(&VoicePrefs::enabled);
+  take(&VoicePrefs::shifted);
+  take(&VoicePrefs::source);
+  take(&VoicePrefs::language);
+  take(&VoicePrefs::microphone);
+  return now;
+}
+
 /// Puts them in place of what was read, and tells what is there then.
 Result<VoiceProfile> write_prefs(const VoiceProfile& before, const VoicePrefs& prefs) {
   SafeProfileDir dir = TRY(verify_profile_unchanged(before, IfNoProfile::Create));
@@ -82,6 +96,31 @@ Result<VoiceProfile> write_prefs(const VoiceProfile& before, const VoicePrefs& p
   VoiceProfile after = TRY(read_profile(before.config_dir, before.file_name));
   if (after.directory != dir.identity || after.prefs != prefs) return profile_changed();
   return after;
+}
+
+Result<VoiceProfile> save_choice(const VoiceProfile& known, const VoicePrefs& chosen) {
+  TRY(open_safe_profile_dir(known.config_dir, IfNoProfile::Create));
+  platform::File lock = TRY(lock_settings(platform::join_path(known.config_dir, "voice.lock")));
+  VoiceProfile now = TRY(read_profile(known.config_dir, known.file_name));
+  const VoicePrefs prefs = with_choice(now.prefs, known.prefs, chosen);
+  if (prefs == now.prefs) return now;
+  return write_prefs(now, prefs);
+}
+
+/// A key that was only meant for this run goes with its reason.
+void take_over(VoiceProfile profile, vantor::App& app) {
+  app.update_global<VoiceSettings>([&](VoiceSettings& settings, vantor::App&) {
+    const bool was_enabled = settings.profile && settings.profile->prefs.enabled;
+    const bool is_switched_off = was_enabled && !profile.prefs.enabled;
+    if (profile.prefs.source == KeySource::Tessaly || is_switched_off)
+      settings.temporary_key.clear();
+    settings.profile = std::move(profile);
+    ++settings.revision;
+  });
+}
+
+std::string own_settings_file() {
+  return voice_settings_file(platform::program_path().value_or(""));
 }
 
 const VoiceSettings* find_settings(const vantor::App& app) {
@@ -117,11 +156,15 @@ void load_voice_settings(const std::optional<std::string>& config_dir, vantor::A
                          .key_busy = std::make_shared<bool>(false),
                          .revision = voice_settings_revision(app) + 1};
   if (config_dir) {
-    auto profile =
-        read_profile(*config_dir, voice_settings_file(platform::program_path().value_or("")));
+    auto profile = read_profile(*config_dir, own_settings_file());
     if (profile) settings.profile = *std::move(profile);
   }
   app.set_global(std::move(settings));
+}
+
+void reload_voice_settings(const std::string& config_dir, vantor::App& app) {
+  auto now = read_profile(config_dir, own_settings_file());
+  if (now && *now != app.global<VoiceSettings>().profile) take_over(*std::move(now), app);
 }
 
 std::optional<VoicePrefs> read_voice_prefs(const vantor::App& app) {
@@ -134,14 +177,9 @@ std::optional<std::string_view> save_voice_prefs(VoicePrefs prefs, vantor::App& 
   const VoiceSettings* settings = find_settings(app);
   if (!settings || !settings->profile) return no_safe_profile;
   if (settings->profile->prefs == prefs) return std::nullopt;
-  auto written = write_prefs(*settings->profile, prefs);
-  if (!written) return "Не удалось сохранить настройки диктовки. Проверьте профиль Corvel";
-  app.update_global<VoiceSettings>([&](VoiceSettings& changed, vantor::App&) {
-    const bool is_switched_off = changed.profile->prefs.enabled && !prefs.enabled;
-    if (prefs.source == KeySource::Tessaly || is_switched_off) changed.temporary_key.clear();
-    changed.profile = *std::move(written);
-    ++changed.revision;
-  });
+  auto saved = save_choice(*settings->profile, prefs);
+  if (!saved) return "Не удалось сохранить настройки диктовки. Проверьте профиль Corvel";
+  take_over(*std::move(saved), app);
   return std::nullopt;
 }
 

@@ -2,6 +2,7 @@
 // ends. The application keeps one `VoiceSettings` as a global:
 //
 //   load_voice_settings(config_dir, app);                        // at launch
+//   reload_voice_settings(config_dir, app);                      // the folder has changed
 //   auto prefs = read_voice_prefs(app);                          // none: no dictation
 //   prefs->enabled = true;
 //   if (auto problem = save_voice_prefs(*prefs, app)) show(*problem);
@@ -36,7 +37,7 @@ struct VoicePrefs {
   friend bool operator==(const VoicePrefs&, const VoicePrefs&) = default;
 };
 
-/// The file as it was read. A change is only written over exactly this.
+/// The file as it was read.
 struct VoiceProfile {
   std::string config_dir;
   std::string file_name;
@@ -44,11 +45,13 @@ struct VoiceProfile {
   std::optional<platform::FileIdentity> directory;
   std::optional<platform::FileIdentity> file;
   VoicePrefs prefs;
+
+  friend bool operator==(const VoiceProfile&, const VoiceProfile&) = default;
 };
 
 struct VoiceSettings {
-  /// None where the folder or the file can't be trusted or read: until the next start there is no
-  /// dictation then.
+  /// None where the folder or the file can't be trusted or read: until they can there is no
+  /// dictation.
   std::optional<VoiceProfile> profile;
   /// Kept until the program ends, and used before a stored one.
   platform::Secret temporary_key;
@@ -61,9 +64,12 @@ struct VoiceSettings {
 
 void load_voice_settings(const std::optional<std::string>& config_dir, vantor::App& app,
                          std::shared_ptr<DictationKeyStore> keys = system_key_store());
+/// Takes over what another client has saved. What can't be read changes nothing.
+void reload_voice_settings(const std::string& config_dir, vantor::App& app);
 
 std::optional<VoicePrefs> read_voice_prefs(const vantor::App& app);
-/// Why they couldn't be saved, for the user. They then stay as they were.
+/// Saves what differs from `read_voice_prefs`; the rest stays as another client may have saved it
+/// just now. Answers why that failed, for the user. They then stay as they were.
 std::optional<std::string_view> save_voice_prefs(VoicePrefs prefs, vantor::App& app);
 
 /// Is there a key until the program ends?

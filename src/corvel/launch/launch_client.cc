@@ -29,16 +29,15 @@ void set_up_fonts(App& app) {
   use_system_font_fallback(app, registered.error().text);
 }
 
-/// Others may change the file while the client runs.
-Future<void> follow_caret_settings(AsyncContext cx, base::Receiver<std::monostate> changes) {
-  while (co_await vantor::next(changes)) {
-    auto told = cx.update([](App& app) {
-      bool changed = app.update_global<CaretSettings>(
-          [](CaretSettings& settings, App&) { return settings.apply_change(); });
-      if (changed) app.queue_window_refresh();
-    });
-    if (!told) co_return;
-  }
+/// Others may change the files while the client runs.
+void follow(App& app, base::Receiver<std::monostate> changes, std::function<void(App&)> reload) {
+  app.spawn([changes = std::move(changes),
+             reload = std::move(reload)](AsyncContext cx) -> Future<void> {
+       while (co_await vantor::next(changes)) {
+         if (!cx.update(reload)) co_return;
+       }
+     })
+      .detach();
 }
 
 void set_up_caret(App& app, const std::optional<std::string>& config_dir) {
@@ -46,10 +45,21 @@ void set_up_caret(App& app, const std::optional<std::string>& config_dir) {
   base::Receiver<std::monostate> changes = settings.take_changes();
   app.set_global(std::move(settings));
   if (!changes) return;
-  app.spawn([changes = std::move(changes)](AsyncContext cx) mutable {
-       return follow_caret_settings(std::move(cx), std::move(changes));
-     })
-      .detach();
+  follow(app, std::move(changes), [](App& app) {
+    bool changed = app.update_global<CaretSettings>(
+        [](CaretSettings& settings, App&) { return settings.apply_change(); });
+    if (changed) app.queue_window_refresh();
+  });
+}
+
+void set_up_dictation(App& app, const std::optional<std::string>& config_dir) {
+  load_voice_settings(config_dir, app);
+  if (!config_dir) return;
+  base::Result<FolderChanges> watch = watch_folder_and_notify("corvel-voice-watch", *config_dir);
+  if (!watch) return warn("dictation settings of other windows", watch.error().text);
+  auto watcher = std::make_shared<FolderWatcher>(std::move(watch->watcher));
+  follow(app, std::move(watch->changes),
+         [watcher, dir = *config_dir](App& app) { reload_voice_settings(dir, app); });
 }
 
 vantor::WindowOptions main_window_options(const App& app, const LaunchOptions& options) {

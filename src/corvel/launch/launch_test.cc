@@ -1,8 +1,12 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <thread>
 
+#include "corvel/appearance/appearance_menu.h"
+#include "corvel/dictation/voice_settings.h"
 #include "corvel/launch/launch_client.h"
 #include "platform/os/child.h"
 #include "platform/os/program.h"
@@ -66,6 +70,23 @@ TEST(Launch, DamagedStateIsToldAndLeftAlone) {
   Client client(folder.path());
   EXPECT_EQ(client.launch(), "Corvel: Неверный формат или версия записи Corvel\n");
   EXPECT_EQ(testing::read_file(folder / "window-geometry-v1.json"), R"({"version":2})");
+}
+
+TEST(Launch, WhatAnotherClientChoosesHoldsHere) {
+  testing::TempFolder folder;
+  Client client(folder.path());
+  client.launch();
+  testing::write_file(
+      folder / "voice.json",
+      R"({"enabled":true,"shifted":false,"source":"own","language":"auto","microphone":null})");
+  testing::write_file(folder / "caret.json", R"({"motion":"instant"})");
+  auto holds = [&] {
+    client.platform->fake_dispatcher->run();
+    return read_voice_prefs(*client.app)->enabled && caret_motion(*client.app) == Motion::Instant;
+  };
+  for (int tries = 0; tries < 10'000 && !holds(); ++tries)
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  EXPECT_TRUE(holds());
 }
 
 TEST(Launch, WithoutAWindowTheClientEnds) {
