@@ -32,6 +32,7 @@ void Corvel::on_release(const vantor::ButtonRelease& release, Window& window, Co
   if (pointer_.button() != release.button) return;
   if (!can_use_terminal()) return pointer_.let_go();
   carry_out(pointer_.release(release), window, cx);
+  if (!shown_.screen().selection) claim_size();  // which would end it
   cx.notify();
 }
 

@@ -245,13 +245,21 @@ TEST(Corvel, WhatWasTypedForTheOldTerminalDoesNotOpenAnother) {
   EXPECT_EQ(terminal.worker.asked(), "<new>");
 }
 
-TEST(Corvel, TypingTakesTheSizeBackFromAnotherClient) {
+TEST(Corvel, TypingAndClickingTakeTheSizeBackFromAnotherClient) {
   Terminal terminal;
   terminal.desk.press("a");
   EXPECT_EQ(terminal.worker.asked(), "a");
   terminal.pane.glass->apply_output(mux_proto::Resized{.cols = 80, .rows = 50});
   terminal.desk.press("b");
   EXPECT_EQ(terminal.worker.asked(), "<129x27>b");
+  terminal.desk.click({100, 100});
+  EXPECT_EQ(terminal.worker.asked(), "<129x27>") << "the newest lines may be out of view";
+
+  terminal.desk.system->input(vantor::ButtonPress{.position = {8, 10}});
+  terminal.desk.system->input(
+      vantor::PointerMove{.position = {60, 10}, .pressed_button = vantor::MouseButton::Left});
+  terminal.desk.system->input(vantor::ButtonRelease{.position = {60, 10}});
+  EXPECT_EQ(terminal.worker.asked(), "") << "another size would end the selection";
 }
 
 TEST(Corvel, ALostConnectionIsOpenedAgain) {
