@@ -63,9 +63,10 @@ std::optional<ResumeBinding> resolve_resume_binding(const WorkerHandle& worker,
 bool matches_entry(const ResumeBinding& remembered, const ResumeBinding& opened,
                    const std::vector<headless::PoolEntry>& pool) {
   bool needs_pool = remembered.pinned || is_local(remembered.source);
-  // The pool may have taken it in since then.
   ResumeBinding as_left = opened;
+  // The pool may have taken it in since then.
   as_left.pinned = remembered.pinned;
+  if (leads_to_same(remembered.source, opened.source)) as_left.source = remembered.source;
   return is_well_formed(remembered) && remembered == as_left &&
          (!needs_pool || pool_contains_source(pool, remembered.source));
 }

@@ -74,4 +74,10 @@ bool ServerLists::set_names(ConnectionNames names) {
   return true;
 }
 
+bool ServerLists::set_pool(std::vector<PoolEntry> pool) {
+  if (pool == pool_) return false;
+  pool_ = std::move(pool);
+  return true;
+}
+
 }  // namespace corvel

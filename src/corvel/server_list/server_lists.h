@@ -62,8 +62,9 @@ class ServerLists {
   std::string_view title(const DoorRow& row) const;
   bool is_pooled(const DoorRow& row) const { return pool_contains_source(pool_, row.source); }
 
-  /// Another client may have given names. False where they are the same.
+  // Another client may have changed them. Both are false where nothing is different.
   bool set_names(ConnectionNames names);
+  bool set_pool(std::vector<PoolEntry> pool);
 
  private:
   std::vector<DoorRow> rows_{{.source = headless::LocalMux{}, .address = "Локально"}};

@@ -9,14 +9,6 @@ namespace corvel {
 
 using base::Result;
 
-/// The pool has no use for a source that nobody can connect to. Where it can't be changed, its row
-/// says so.
-static void remove_from_pool(const std::string& config_dir, const SourceKind& source) {
-  Result<PoolConfig> pool = read_pool_file(config_dir);
-  if (pool && remove_source(pool->entries, source))
-    (void)write_pool_file(config_dir, std::move(pool->entries));
-}
-
 /// The key goes first: it is a secret, and as long as it is there the server must have a row from
 /// which it can be forgotten.
 static Result<> delete_server_key(const std::string& config_dir, const std::string& server_id) {
@@ -29,14 +21,14 @@ Result<> forget_server(const std::string& config_dir, const std::string& server_
   Result<> forgotten = forget_server_record(config_dir, server_id);
   Result<std::vector<Server>> left = read_server_list(config_dir);
   if (left && std::ranges::find(*left, server_id, &Server::id) == left->end())
-    remove_from_pool(config_dir, headless::FarWss{server_id});
+    (void)forget_in_pool(config_dir, headless::FarWss{server_id});
   return forgotten;
 }
 
 Result<> forget_ssh_server(const std::string& config_dir, const profile::Entry& entry) {
   Result<> forgotten = forget_management_profile(config_dir, entry);
   if (!find_management_profile(config_dir, entry.route.id) && read_management_profiles(config_dir))
-    remove_from_pool(config_dir, headless::FarSsh{entry.route.id});
+    (void)forget_in_pool(config_dir, headless::FarSsh{entry.route.id});
   return forgotten;
 }
 

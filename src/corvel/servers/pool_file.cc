@@ -1,6 +1,7 @@
 #include "corvel/servers/pool_file.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "corvel/profile/profile_file.h"
 #include "corvel/profile/versioned_doc.h"
@@ -21,7 +22,7 @@ std::string path_in(std::string_view config_dir) {
 }
 
 auto has_source(const SourceKind& source) {
-  return [&](const PoolEntry& entry) { return entry.source == source; };
+  return [&](const PoolEntry& entry) { return leads_to_same(entry.source, source); };
 }
 
 /// Checks every source and drops the ones that came before.
@@ -29,10 +30,21 @@ Result<> normalize(std::vector<PoolEntry>& entries) {
   std::vector<PoolEntry> distinct;
   for (PoolEntry& entry : entries) {
     TRY(validate_source(entry.source));
-    if (!pool_contains_source(distinct, entry.source)) distinct.push_back(std::move(entry));
+    if (std::ranges::find(distinct, entry.source, &PoolEntry::source) == distinct.end())
+      distinct.push_back(std::move(entry));
   }
   entries = std::move(distinct);
   return {};
+}
+
+/// Held from the reading to the writing of a change, so that two clients lose none.
+Result<platform::File> lock_pool(std::string_view config_dir) {
+  Result<platform::File> lock =
+      lock_settings(platform::join_path(config_dir, "far-v1/pool-v1.lock"));
+  if (lock) return lock;
+  if (lock.error().kind == ErrorKind::WouldBlock)
+    return base::fail(ErrorKind::WouldBlock, "Corvel server pool is busy. Try again.");
+  return base::explain("Cannot lock the Corvel pool file", lock.error());
 }
 
 }  // namespace
@@ -68,6 +80,10 @@ Result<> write_pool_file(std::string_view config_dir, std::vector<PoolEntry> ent
 Result<> add_to_pool(std::string_view config_dir, PoolEntry entry) {
   TRY(validate_source(entry.source));
   Result<PoolConfig> pool = read_pool_file(config_dir);
+  // As a rule it is there, and nobody has to wait for the lock.
+  if (pool && pool_contains_source(pool->entries, entry.source)) return {};
+  platform::File lock = TRY(lock_pool(config_dir));
+  pool = read_pool_file(config_dir);
   if (!pool) {
     if (!TRY(set_aside_damaged(path_in(config_dir)))) return std::unexpected(pool.error());
     pool.emplace();
@@ -77,12 +93,31 @@ Result<> add_to_pool(std::string_view config_dir, PoolEntry entry) {
   return write_pool_file(config_dir, std::move(pool->entries));
 }
 
-Result<bool> toggle_pool_entry(std::string_view config_dir, const PoolEntry& entry) {
+/// `change` tells whether it has changed anything.
+static Result<> change_pool(std::string_view config_dir,
+                            const std::function<bool(std::vector<PoolEntry>&)>& change) {
+  platform::File lock = TRY(lock_pool(config_dir));
   PoolConfig pool = TRY(read_pool_file(config_dir));
-  const bool is_new = !remove_exact_source(pool.entries, entry.source);
-  if (is_new) pool.entries.push_back(entry);
-  TRY(write_pool_file(config_dir, std::move(pool.entries)));
-  return is_new;
+  if (!change(pool.entries)) return {};
+  return write_pool_file(config_dir, std::move(pool.entries));
+}
+
+Result<> keep_in_pool(std::string_view config_dir, const PoolEntry& entry, bool is_kept) {
+  return change_pool(config_dir, [&](std::vector<PoolEntry>& entries) {
+    if (!is_kept) return remove_exact_source(entries, entry.source);
+    if (pool_contains_source(entries, entry.source)) return false;
+    entries.push_back(entry);
+    return true;
+  });
+}
+
+Result<> forget_in_pool(std::string_view config_dir, const SourceKind& source) {
+  return change_pool(
+      config_dir, [&](std::vector<PoolEntry>& entries) { return remove_source(entries, source); });
+}
+
+Result<FolderChanges> watch_pool_file(std::string_view config_dir) {
+  return watch_folder_and_notify("corvel-pool-watch", platform::join_path(config_dir, "far-v1"));
 }
 
 bool pool_contains_source(const std::vector<PoolEntry>& entries, const SourceKind& source) {

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <string>
+#include <thread>
 
 #include "testing/temp_folder.h"
 
@@ -88,15 +90,31 @@ TEST_F(PoolFile, ABadFileIsAnErrorAndMakesWayForANewEntry) {
 TEST_F(PoolFile, ASourceGoesInAndOutUnlessTheFileIsBad) {
   const PoolEntry server{FarWss{"s"}, "s"};
   ASSERT_TRUE(write_pool_file(folder_.path(), {{LocalMux{}, "Локально"}}));
-  EXPECT_EQ(toggle_pool_entry(folder_.path(), server), true);
-  EXPECT_EQ(read_pool_file(folder_.path())->entries.size(), 2u);
-  EXPECT_EQ(toggle_pool_entry(folder_.path(), server), false);
-  EXPECT_EQ(read_pool_file(folder_.path())->entries.size(), 1u);
-  EXPECT_FALSE(toggle_pool_entry(folder_.path(), {FarWss{""}, ""}));
+  for (const bool is_kept : {true, true, false, false}) {
+    EXPECT_TRUE(keep_in_pool(folder_.path(), server, is_kept));
+    EXPECT_EQ(read_pool_file(folder_.path())->entries.size(), is_kept ? 2u : 1u);
+  }
+  EXPECT_FALSE(keep_in_pool(folder_.path(), {FarWss{""}, ""}, true));
 
   write_file(path_, "{");
-  EXPECT_FALSE(toggle_pool_entry(folder_.path(), server));
+  EXPECT_FALSE(keep_in_pool(folder_.path(), server, true));
   EXPECT_EQ(read_file(path_), "{");
+}
+
+TEST_F(PoolFile, TwoClientsLoseNoneOfTheirChanges) {
+  constexpr int changes = 20;
+  auto add_all = [&](const char* client) {
+    for (int i = 0; i < changes; ++i) {
+      const PoolEntry server{FarWss{client + std::to_string(i)}, ""};
+      while (!keep_in_pool(folder_.path(), server, true)) {  // the other one is at it
+      }
+    }
+  };
+  {
+    std::jthread other([&] { add_all("a"); });
+    add_all("b");
+  }
+  EXPECT_EQ(read_pool_file(folder_.path())->entries.size(), 2u * changes);
 }
 
 TEST(Pool, LosesASourceWithOrWithoutThePlacesBehindIt) {

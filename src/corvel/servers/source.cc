@@ -8,6 +8,7 @@
 #include "base/trim.h"
 #include "base/utf8.h"
 #include "corvel/servers/connection_names.h"
+#include "headless/mux/local_mux.h"
 
 namespace corvel {
 
@@ -99,6 +100,16 @@ std::string key(const WslMux& wsl) {
 
 bool is_local(const SourceKind& source) {
   return std::holds_alternative<LocalMux>(source) || std::holds_alternative<WslMux>(source);
+}
+
+bool leads_to_same(const SourceKind& one, const SourceKind& other) {
+  if (one == other) return true;
+  auto is_usual = [](const SourceKind& source) {
+    const auto* local = std::get_if<LocalMux>(&source);
+    return local && (local->instance.empty() ||
+                     local->instance == headless::mux_instance_name().value_or(""));
+  };
+  return is_usual(one) && is_usual(other);
 }
 
 base::Error invalid_pool_record() {

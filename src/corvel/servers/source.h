@@ -19,6 +19,10 @@ base::Error invalid_pool_record();
 /// A brain on this machine, or in a WSL distribution on it.
 bool is_local(const SourceKind& source);
 
+/// Do both lead to the same brain? This machine's usual one, which `ONDREL_MUX_INSTANCE` may
+/// choose, stands in records with its name or without.
+bool leads_to_same(const SourceKind& one, const SourceKind& other);
+
 /// Every source is checked before it is stored or connected to. The error is a text
 /// for the user.
 base::Result<> validate_source(const SourceKind& source);

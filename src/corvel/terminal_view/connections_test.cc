@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "corvel/terminal_view/testing/desk.h"
 
 namespace corvel {
@@ -23,6 +25,21 @@ TEST(Connections, NewTerminalsComeFromThisMachine) {
   connections.choose_for_new_terminal();
   EXPECT_EQ(connections.current().source, SourceKind(LocalMux{"work"}));
   EXPECT_FALSE(connections.is_current(far));
+}
+
+TEST(Connections, ThisMachineIsThereOnceByWhateverNameItIsKnown) {
+  const char* variable = std::getenv("ONDREL_MUX_INSTANCE");
+  const std::string before = variable ? variable : "";
+  setenv("ONDREL_MUX_INSTANCE", "work", 1);
+  testing::TempFolder folder;
+  ASSERT_TRUE(add_to_pool(folder.path(), {LocalMux{"work"}, ""}));
+  ASSERT_TRUE(add_to_pool(folder.path(), {LocalMux{"other"}, ""}));
+  Connections connections(folder.path(), LocalMux{});
+  EXPECT_EQ(connections.slots().all().size(), 2u);
+  EXPECT_EQ(connections.current().source, SourceKind(LocalMux{"work"}));
+  ASSERT_TRUE(add_to_pool(folder.path(), {LocalMux{}, ""}));
+  EXPECT_EQ(read_pool_file(folder.path())->entries.size(), 2u);
+  setenv("ONDREL_MUX_INSTANCE", before.c_str(), 1);
 }
 
 TEST(Connections, ACommandThatNobodyTakesIsLeftAsItWas) {

@@ -117,8 +117,9 @@ struct PaletteLayer::EffectHandler {
     MachinesBehind& machines = corvel.machines();
     std::optional<PoolEntry> entry = machines.pool_entry(machine.route, machine.label);
     if (!entry || !layer.config_dir_) return;
-    auto is_kept = toggle_pool_entry(*layer.config_dir_, *entry);
-    is_kept ? corvel.follow_pool(window, cx) : machines.say(std::move(is_kept.error().text), cx);
+    const bool was_kept = layer.palette_->machines.pooled.contains(machine.route.id);
+    base::Result<> kept = keep_in_pool(*layer.config_dir_, *entry, !was_kept);
+    kept ? corvel.follow_pool(window, cx) : machines.say(std::move(kept.error().text), cx);
   }
 
   // What opens, changes or leaves a terminal.

@@ -36,8 +36,8 @@ SlotId PaneSlots::seed(const std::vector<PoolEntry>& pool, const SourceKind& pri
 }
 
 PaneSlot& PaneSlots::ensure(const SourceKind& source, const std::string& label, bool pooled) {
-  auto place =
-      std::ranges::find_if(slots_, [&](const auto& slot) { return slot->source == source; });
+  auto place = std::ranges::find_if(
+      slots_, [&](const auto& slot) { return leads_to_same(slot->source, source); });
   if (place == slots_.end()) {
     auto id = static_cast<SlotId>(slots_.size() + 1);
     place = slots_.insert(slots_.end(), std::make_unique<PaneSlot>(
@@ -71,8 +71,8 @@ PaneSlot* PaneSlots::find(SlotId id) const {
 }
 
 PaneSlot* PaneSlots::find(const SourceKind& source) const {
-  auto place =
-      std::ranges::find_if(slots_, [&](const auto& slot) { return slot->source == source; });
+  auto place = std::ranges::find_if(
+      slots_, [&](const auto& slot) { return leads_to_same(slot->source, source); });
   return place == slots_.end() ? nullptr : place->get();
 }
 

@@ -26,6 +26,7 @@ ServersView::ServersView(Context& cx, Window& window, Start start)
               .leave = &ServersView::leave_page}) {
   refresh_lists(window, cx);
   follow_names(cx);
+  follow_pool(cx);
 }
 
 // ---- Pages ----
@@ -66,25 +67,40 @@ void ServersView::show_notice(std::string text, Context& cx) {
   cx.notify();
 }
 
-/// Other clients may give names, too.
+// ---- What other clients change ----
+
+/// Calls `reload(view, context)` at once and after each change.
+template <class Reload>
+static vantor::TaskHandle<void> follow(base::Result<FolderChanges> files, Reload reload,
+                                       ServersView::Context& cx) {
+  if (!files) return {};
+  return cx.spawn(
+      [files = *std::move(files), reload](vantor::WeakEntity<ServersView> view,
+                                          vantor::AsyncContext cx) -> vantor::Future<void> {
+        while (co_await vantor::next(files.changes)) {
+          if (!view.update(cx, reload)) co_return;
+        }
+      });
+}
+
 void ServersView::follow_names(Context& cx) {
   if (!start_.config_dir) return;
-  base::Result<FolderChanges> names = watch_connection_names(*start_.config_dir);
-  if (!names) return;
-  auto follow = [names = *std::move(names), dir = *start_.config_dir](
-                    vantor::WeakEntity<ServersView> view,
-                    vantor::AsyncContext cx) -> vantor::Future<void> {
-    while (co_await vantor::next(names.changes)) {
-      base::Result<ConnectionNames> now = read_connection_names(dir);
-      if (!now) continue;
-      auto told = view.update(cx, [&](ServersView& self, Context& cx) {
-        if (self.start_.names_changed) self.start_.names_changed(*now, cx.app());
-        if (self.lists_.set_names(*std::move(now))) cx.notify();
-      });
-      if (!told) co_return;
-    }
+  auto reload = [](ServersView& self, Context& cx) {
+    base::Result<ConnectionNames> now = read_connection_names(*self.start_.config_dir);
+    if (!now) return;
+    if (self.start_.names_changed) self.start_.names_changed(*now, cx.app());
+    if (self.lists_.set_names(*std::move(now))) cx.notify();
   };
-  names_changes_ = cx.spawn(std::move(follow));
+  names_changes_ = follow(watch_connection_names(*start_.config_dir), reload, cx);
+}
+
+void ServersView::follow_pool(Context& cx) {
+  if (!start_.config_dir) return;
+  auto reload = [](ServersView& self, Context& cx) {
+    base::Result<PoolConfig> now = read_pool_file(*self.start_.config_dir);
+    if (now && self.lists_.set_pool(std::move(now->entries))) cx.notify();
+  };
+  pool_changes_ = follow(watch_pool_file(*start_.config_dir), reload, cx);
 }
 
 // ---- The focus ----

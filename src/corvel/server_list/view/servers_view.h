@@ -58,6 +58,7 @@ class ServersView {
   void open(DoorView view, DoorAction focus, Window& window, Context& cx);
   void refresh_lists(Window& window, Context& cx);
   void follow_names(Context& cx);
+  void follow_pool(Context& cx);
 
   // ---- The focus ----
 
@@ -113,6 +114,7 @@ class ServersView {
   const Start start_;
   vantor::Subscription activation_;
   vantor::TaskHandle<void> names_changes_;
+  vantor::TaskHandle<void> pool_changes_;
 
   Shelf shelf_;
   PasteLatch paste_latch_;

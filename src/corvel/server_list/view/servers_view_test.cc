@@ -5,7 +5,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <optional>
+#include <thread>
 
 #include "corvel/appearance/appearance_menu.h"
 #include "corvel/servers/pairing.h"
@@ -58,13 +60,14 @@ class ServersWindow : public testing::Test {
     shown_->platform->clipboard = vantor::ClipboardItem::from_text(std::move(text));
   }
   /// In the middle of the text.
-  void click(std::string_view text) {
+  vantor::Point place_of(std::string_view text) {
     const std::string scene = seen();
     const size_t line = scene.rfind("text ", scene.find(text));
     vantor::Point base;
-    ASSERT_EQ(std::sscanf(scene.c_str() + line, "text %f,%f", &base.x, &base.y), 2) << scene;
-    shown_->click(base + vantor::Point{3, -3});
+    EXPECT_EQ(std::sscanf(scene.c_str() + line, "text %f,%f", &base.x, &base.y), 2) << scene;
+    return base + vantor::Point{3, -3};
   }
+  void click(std::string_view text) { shown_->click(place_of(text)); }
 
   testing::TempFolder folder_;
   const std::string config_ = folder_ / "config";
@@ -211,6 +214,21 @@ TEST_F(ServersWindow, WhatHasTheFocusIsSeenInASmallWindow) {
   EXPECT_THAT(seen(), HasSubstr("Забыть"));
   press({"shift-tab", "shift-tab"});
   EXPECT_THAT(seen(), HasSubstr("host.example"));
+}
+
+TEST_F(ServersWindow, AnotherClientsPoolIsSeenAndNotUndone) {
+  const PoolEntry server{headless::FarWss{pair("host.example").id}, ""};
+  open();
+  const vantor::Point button = place_of("В пуле");
+  ASSERT_TRUE(keep_in_pool(config_, server, true));
+  shown_->click(button);  // by somebody who hasn't seen that yet
+  EXPECT_EQ(read_pool_file(config_)->entries.size(), 1u);
+  EXPECT_THAT(seen(), HasSubstr("✓ В пуле"));
+
+  ASSERT_TRUE(keep_in_pool(config_, server, false));
+  for (int tries = 0; tries < 10'000 && seen().contains("✓ В пуле"); ++tries)
+    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  EXPECT_THAT(seen(), Not(HasSubstr("✓ В пуле")));
 }
 
 TEST_F(ServersWindow, ABrokenPoolFileIsToldAndKept) {
