@@ -154,19 +154,4 @@ bool is_excluded_row(const MathSnapshot& snapshot, size_t index) {
          is_agent_tool_line(text);
 }
 
-bool rows_still_scannable(const MathSnapshot& snapshot, size_t first, size_t end) {
-  if (first >= end || scan_end_row(snapshot) < end) return false;
-  for (size_t row = first; row < end; ++row) {
-    if (is_excluded_row(snapshot, row)) return false;
-  }
-  return true;
-}
-
-size_t row_text_offset(const MathSnapshot& snapshot, size_t row) {
-  size_t offset = 0;
-  for (size_t i = 0; i < std::min(row, snapshot.rows.size()); ++i)
-    offset += snapshot.rows[i].text.size() + (snapshot.rows[i].wrapped ? 0 : 1);
-  return offset;
-}
-
 }  // namespace corvel

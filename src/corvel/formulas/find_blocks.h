@@ -24,9 +24,5 @@ size_t scan_end_row(const MathSnapshot& snapshot);
 bool is_prompt(const MathRow& row);
 /// Whether the row is no text of a program: no formula reaches across it.
 bool is_excluded_row(const MathSnapshot& snapshot, size_t row);
-/// Whether the rows, of which there is at least one, can still belong to a block.
-bool rows_still_scannable(const MathSnapshot& snapshot, size_t first, size_t end);
-/// Where a row begins in the text of all rows.
-size_t row_text_offset(const MathSnapshot& snapshot, size_t row);
 
 }  // namespace corvel

@@ -2,281 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "base/trim.h"
 #include "base/unicode/graphemes.h"
-#include "base/utf8.h"
-#include "brindle_terminal/char_width.h"
+#include "corvel/formulas/line_flow.h"
 #include "corvel/formulas/scanner.h"
-#include "math/typesetter.h"
 
 namespace corvel {
 namespace {
 
-/// In cells.
-int width_of(std::string_view text) {
-  int width = 0;
-  while (!text.empty()) {
-    base::DecodedChar next = base::decode_char(text);
-    width += brindle_terminal::char_width(next.code);
-    text.remove_prefix(next.length);
-  }
-  return width;
-}
-
-int rounded(float value) {
-  return static_cast<int>(std::lround(value));
-}
-
-/// A formula that has a picture.
-struct ShownSpan {
-  ByteRange range;
-  bool is_display = false;
-  std::shared_ptr<const Formula> formula;
-  /// Among all of the block by what they need beyond their rows: 0 has the most.
-  size_t rank = 0;
-};
-
-/// What is laid out, in whatever way.
-struct Paragraph {
-  const MathSnapshot& snapshot;
-  std::vector<ShownSpan> spans;
-  /// Where its rows begin in the text, and its characters as people see them.
-  std::vector<size_t> row_starts;
-  std::vector<size_t> edges;
-  std::vector<TextLook> looks;
-
-  /// The row of the block that holds a byte of its text.
-  size_t row_of(size_t offset) const {
-    auto next = std::ranges::upper_bound(row_starts, offset);
-    return static_cast<size_t>(next - row_starts.begin()) - 1;
-  }
-  size_t rows_in(ByteRange range) const { return row_of(range.end - 1) - row_of(range.start) + 1; }
-};
-
-struct Way {
-  /// Lines end between words, or like those of a terminal wherever they are full.
-  bool keeps_words = true;
-  /// So many of the tallest formulas stay text.
-  size_t left_out = 0;
-};
-
-// Without the margins of its picture, which are transparent.
-float ink_height(const Formula& formula) {
-  return static_cast<float>(formula.image->height) - 2 * math::FormulaPicture::margin;
-}
-float ink_above(const Formula& formula) {
-  return static_cast<float>(formula.image->baseline) - math::FormulaPicture::margin;
-}
-
-/// Fills line after line.
-class Flow {
- public:
-  Flow(const Paragraph& paragraph, Way way, MathBlock& block)
-      : paragraph_(paragraph), snapshot_(paragraph.snapshot), way_(way), block_(block) {}
-
-  void run() {
-    block_.items.clear();
-    size_t cursor = 0;
-    for (const ShownSpan& span : paragraph_.spans) {
-      if (span.rank < way_.left_out) continue;
-      flow_text({cursor, span.range.start});
-      place(span);
-      cursor = span.range.end;
-    }
-    flow_text({cursor, block_.text.size()});
-    finish_line();
-    block_.height = rounded(std::max(y_, ink_end_ - edge_));
-  }
-
- private:
-  void flow_text(ByteRange range);
-  void end_text_line(size_t from, size_t at);
-  void push_text_run(ByteRange range);
-  void place(const ShownSpan& span);
-  void add(FlowItem item, float above, float below);
-  void finish_line();
-  void finish_line_at(float base_line);
-
-  const Paragraph& paragraph_;
-  const MathSnapshot& snapshot_;
-  const Way way_;
-  MathBlock& block_;
-  const float width_ = static_cast<float>(snapshot_.width_px);
-  const float edge_ = snapshot_.free_edge();
-
-  float pen_ = 0;
-  /// Where the next line's row begins, and what is drawn above it ends.
-  float y_ = 0;
-  float ink_end_ = -edge_;
-  // Of the line at hand: how far it reaches from its base line.
-  size_t first_item_ = 0;
-  float above_ = 0;
-  float below_ = 0;
-};
-
-void Flow::add(FlowItem item, float above, float below) {
-  item.text = block_.text.substr(item.range.start, item.range.end - item.range.start);
-  item.row = block_.first_row + paragraph_.row_of(item.range.start);
-  above_ = std::max(above_, above);
-  below_ = std::max(below_, below);
-  block_.items.push_back(std::move(item));
-}
-
-/// Lines are as far apart as rows, unless a formula needs more.
-void Flow::finish_line() {
-  if (first_item_ == block_.items.size()) return;
-  const float base_line = std::max(y_ + snapshot_.base_line, ink_end_ + above_);
-  finish_line_at(base_line);
-  y_ = base_line - snapshot_.base_line + snapshot_.line_height;
-}
-
-/// Until here an item's baseline is its own.
-void Flow::finish_line_at(float base_line) {
-  const int baseline = rounded(base_line);
-  for (; first_item_ < block_.items.size(); ++first_item_) {
-    FlowItem& item = block_.items[first_item_];
-    item.y = baseline - item.baseline;
-    item.baseline = baseline;
-  }
-  ink_end_ = base_line + below_;
-  pen_ = above_ = below_ = 0;
-}
-
 // ---- Formulas ----
-
-void Flow::place(const ShownSpan& span) {
-  const FormulaImage& image = *span.formula->image;
-  const auto width = static_cast<float>(image.width);
-  if (span.is_display) {
-    finish_line();
-    pen_ = std::floor(std::max(width_ - width, 0.0f) / 2);
-  } else if (pen_ + width > width_) {
-    finish_line();
-  }
-  const float above = ink_above(*span.formula);
-  const float height = ink_height(*span.formula);
-  add({.range = span.range,
-       .formula = span.formula,
-       .x = rounded(pen_),
-       .width = static_cast<int>(image.width),
-       .height = static_cast<int>(image.height),
-       .baseline = static_cast<int>(image.baseline)},
-      above, height - above);
-  pen_ += width;
-  if (!span.is_display) return;
-  // In the middle of its rows, or of what taller lines above have left of them.
-  const float row = snapshot_.line_height;
-  const float own_end = static_cast<float>(paragraph_.row_of(span.range.end - 1) + 1) * row;
-  const float end = std::min(y_ + static_cast<float>(paragraph_.rows_in(span.range)) * row,
-                             std::max(y_, own_end));
-  const float top = std::max((y_ + end - height) / 2, ink_end_ + edge_);
-  finish_line_at(top + above);
-  y_ = end;
-}
-
-// ---- Text ----
-
-/// The pen has moved past it already.
-void Flow::push_text_run(ByteRange range) {
-  if (range.start >= range.end) return;
-  std::string_view text(block_.text);
-  const float width =
-      static_cast<float>(width_of(text.substr(range.start, range.end - range.start))) *
-      snapshot_.cell_width;
-  add({.range = range,
-       .cells = cells_of(text, range.start, range.end, paragraph_.looks),
-       .x = std::max(rounded(pen_ - width), 0),
-       .width = static_cast<int>(std::ceil(width)),
-       .height = rounded(snapshot_.line_height),
-       .baseline = rounded(snapshot_.base_line)},
-      snapshot_.base_line - edge_, snapshot_.line_height - snapshot_.base_line - edge_);
-}
-
-void Flow::end_text_line(size_t from, size_t at) {
-  push_text_run({from, at});
-  const bool is_empty = first_item_ == block_.items.size();
-  if (!is_empty) {
-    finish_line();
-  } else if (at == 0 || block_.text[at - 1] == '\n') {
-    // The text below stays in its rows, if what is above left any room for that.
-    const auto next_row = static_cast<float>(paragraph_.row_of(at) + 1) * snapshot_.line_height;
-    y_ = std::max(y_ + snapshot_.line_height / 2, next_row);
-  }
-  pen_ = 0;
-}
-
-void Flow::flow_text(ByteRange range) {
-  size_t run = range.start;
-  size_t word = range.start;
-  float word_width = 0;
-  auto edge = std::ranges::upper_bound(paragraph_.edges, range.start);
-  for (size_t at = range.start; at < range.end;) {
-    const size_t next = std::min(*edge++, range.end);
-    std::string_view character = std::string_view(block_.text).substr(at, next - at);
-    if (character == "\n") {
-      end_text_line(run, at);
-      run = word = at = next;
-      word_width = 0;
-      continue;
-    }
-    const bool is_space = base::is_white_space(base::decode_char(character).code);
-    const float width = static_cast<float>(width_of(character)) * snapshot_.cell_width;
-    if (pen_ > 0 && pen_ + width > width_) {
-      const bool has_something_before = run < word || pen_ > word_width + 0.5f;
-      if (is_space || !way_.keeps_words || word_width + width > width_ || !has_something_before) {
-        end_text_line(run, at);
-        run = word = at;
-        word_width = 0;
-      } else {
-        // The word begins the next line.
-        pen_ -= word_width;
-        push_text_run({run, word});
-        finish_line();
-        pen_ = word_width;
-        run = word;
-      }
-    }
-    if (is_space) {
-      word = next;
-      word_width = 0;
-    } else {
-      word_width += width;
-    }
-    pen_ += width;
-    at = next;
-  }
-  push_text_run({run, range.end});
-}
-
-// ---- Rows ----
-
-/// A row belongs to a paragraph unless it's blank and begins a line of its own.
-bool belongs_to_paragraph(const MathSnapshot& snapshot, size_t row, size_t first) {
-  const MathRow& own = snapshot.rows[row];
-  return !base::is_blank(own.text) || own.wrapped ||
-         (row > first && snapshot.rows[row - 1].wrapped);
-}
-
-struct JoinedRows {
-  /// With a line feed where a line ends.
-  std::string text;
-  std::vector<size_t> row_starts;
-  std::vector<TextLook> looks;
-};
-JoinedRows join_rows(std::span<const MathRow> rows) {
-  JoinedRows joined;
-  for (size_t row = 0; row < rows.size(); ++row) {
-    if (row > 0 && !rows[row - 1].wrapped) joined.text += '\n';
-    const size_t start = joined.text.size();
-    joined.row_starts.push_back(start);
-    joined.text += rows[row].text;
-    for (const TextLook& look : rows[row].looks)
-      joined.looks.push_back({start + look.end, look.cell});
-  }
-  return joined;
-}
 
 /// The colour of a formula: that of its source, if it has one. None where something is struck out,
 /// which has to be seen.
@@ -296,121 +33,195 @@ std::optional<uint32_t> ink_of(const MathSpan& span, std::span<const TextLook> l
   return uint32_t{color.red} << 16 | uint32_t{color.green} << 8 | color.blue;
 }
 
+/// Those that it shares with no text; none for one within a line.
+RowRange own_rows_of(const JoinedRows& rows, const MathSpan& span) {
+  if (!span.is_display) return {};
+  const ByteRange first = rows.line_at(span.start);
+  const ByteRange last = rows.line_at(span.end - 1);
+  const bool has_text_before = !base::is_blank(rows.part({first.start, span.start}));
+  const bool has_text_behind = !base::is_blank(rows.part({span.end, last.end}));
+  return {has_text_before ? rows.row_of(first.end) + 1 : rows.row_of(first.start),
+          has_text_behind ? rows.row_of(last.start) : rows.row_of(last.end) + 1};
+}
+
+/// Those that have pictures. None at all if there are too many.
+std::vector<ShownSpan> shown_spans(FormulaCache& cache, const JoinedRows& rows,
+                                   Formulas& formulas) {
+  constexpr size_t most_spans = 1024;
+  constexpr uint64_t most_pixels = 8 << 20;
+  const MathSnapshot& snapshot = rows.snapshot;
+  const std::vector<MathSpan> spans = scan_spans(rows.text, snapshot.rows[rows.range.first].fence);
+  if (spans.size() > most_spans) return {};
+
+  std::vector<ShownSpan> shown;
+  const auto row_height = static_cast<int>(snapshot.line_height);
+  uint64_t pixels = 0;
+  for (const MathSpan& span : spans) {
+    const std::optional<uint32_t> ink = ink_of(span, rows.looks, snapshot.colors);
+    if (!ink) continue;
+    auto get = [&](bool is_display) {
+      FormulaKey key{.source = std::string(rows.part({span.start + 2, span.end - 2})),
+                     .font_px = snapshot.font_px,
+                     .ink = *ink,
+                     .is_display = is_display};
+      if (!is_display) key.most_height = row_height + snapshot.free_edge();
+      formulas.push_back(cache.get(std::move(key)));
+      return formulas.back();
+    };
+    ShownSpan next{.range = {span.start, span.end}, .own_rows = own_rows_of(rows, span)};
+    const bool is_alone = !next.own_rows.is_empty();
+    if (!is_alone && rows.line_at(span.start).end < span.end) continue;
+    next.formula = get(is_alone);
+    // Before it's needed: text may come closer.
+    if (is_alone) next.small = get(false);
+    if (!next.formula->image) continue;
+    const FormulaImage& image = *next.formula->image;
+    pixels += uint64_t{image.width} * image.height;
+    shown.push_back(std::move(next));
+  }
+  if (pixels > most_pixels) shown.clear();
+  return shown;
+}
+
+// ---- Rows ----
+
+/// A row belongs to a paragraph unless it's blank and begins a line of its own.
+bool belongs_to_paragraph(const JoinedRows& rows, size_t row) {
+  const MathRow& own = rows.snapshot.rows[row];
+  return !base::is_blank(own.text) || own.wrapped ||
+         (row > rows.range.first && rows.snapshot.rows[row - 1].wrapped);
+}
+
+/// With the blank rows beside them, in which a formula has room.
+RowRange with_blank_rows(RowRange own, const JoinedRows& rows) {
+  if (own.first > rows.range.first && !belongs_to_paragraph(rows, own.first - 1)) --own.first;
+  if (own.end < rows.range.end && !belongs_to_paragraph(rows, own.end)) ++own.end;
+  return own;
+}
+
 /// The paragraphs around the formulas.
-RowRange rows_around(RowRange formulas, RowRange run, const MathSnapshot& snapshot) {
-  while (formulas.first > run.first &&
-         belongs_to_paragraph(snapshot, formulas.first - 1, run.first))
-    --formulas.first;
-  while (formulas.end < run.end && belongs_to_paragraph(snapshot, formulas.end, run.first))
-    ++formulas.end;
-  return formulas;
+RowRange rows_around(std::span<const ShownSpan> spans, const JoinedRows& rows) {
+  RowRange around{rows.row_of(spans.front().range.start),
+                  rows.row_of(spans.back().range.end - 1) + 1};
+  while (around.first > rows.range.first && belongs_to_paragraph(rows, around.first - 1))
+    --around.first;
+  while (around.end < rows.range.end && belongs_to_paragraph(rows, around.end)) ++around.end;
+  for (const ShownSpan* span : {&spans.front(), &spans.back()}) {
+    if (span->own_rows.is_empty()) continue;
+    const RowRange own = with_blank_rows(span->own_rows, rows);
+    around = {std::min(around.first, own.first), std::max(around.end, own.end)};
+  }
+  return around;
 }
 
-// ---- Height ----
+/// Fills them from top to bottom.
+class Flow {
+ public:
+  Flow(const JoinedRows& rows, std::span<const ShownSpan> spans, Room room)
+      : rows_(rows), spans_(spans), room_(room) {}
 
-/// Text in the row of a formula of its own needs another one.
-int rows_beside(const Paragraph& paragraph, ByteRange formula, std::string_view text) {
-  const size_t first = paragraph.row_starts[paragraph.row_of(formula.start)];
-  const size_t end = std::min(text.find('\n', formula.end), text.size());
-  return !base::is_blank(text.substr(first, formula.start - first)) +
-         !base::is_blank(text.substr(formula.end, end - formula.end));
-}
-
-void rank_by_height(Paragraph& paragraph, std::string_view text) {
-  std::vector<std::pair<float, ShownSpan*>> room;  // what is left in its rows
-  for (ShownSpan& span : paragraph.spans) {
-    int rows = 1;
-    if (span.is_display) {
-      rows = static_cast<int>(paragraph.rows_in(span.range)) -
-             rows_beside(paragraph, span.range, text);
+  std::vector<FlowItem> set(ByteRange text) {
+    for (const ShownSpan& span : spans_) {
+      std::optional<FlowItem> formula = set_alone(span);
+      if (!formula) continue;
+      set_lines({text.start, span.range.start});
+      items_.push_back(*std::move(formula));
+      text.start = span.range.end;
     }
-    room.emplace_back(
-        static_cast<float>(rows) * paragraph.snapshot.line_height - ink_height(*span.formula),
-        &span);
+    set_lines(text);
+    return std::move(items_);
   }
-  std::ranges::stable_sort(room, {}, [](const auto& entry) { return entry.first; });
-  for (size_t rank = 0; rank < room.size(); ++rank) room[rank].second->rank = rank;
+
+ private:
+  std::optional<FlowItem> set_alone(const ShownSpan& span);
+  std::optional<int> top_of_large(const FormulaImage& image, RowRange own, int wanted) const;
+  void set_lines(ByteRange text);
+
+  const JoinedRows& rows_;
+  const MathSnapshot& snapshot_ = rows_.snapshot;
+  const std::span<const ShownSpan> spans_;
+  const Room room_;
+  /// The first that may hold a formula: half of one is never seen.
+  const size_t first_row_ = snapshot_.shows_extra_rows ? 0 : snapshot_.extra_rows;
+  std::vector<FlowItem> items_;
+  /// Where the last large formula ends.
+  int ink_end_ = std::numeric_limits<int>::min() / 2;
+};
+
+/// None where it stays text.
+std::optional<FlowItem> Flow::set_alone(const ShownSpan& span) {
+  const RowRange own{std::max(span.own_rows.first, first_row_), span.own_rows.end};
+  if (own.is_empty()) return std::nullopt;
+  for (const auto& formula : {span.formula, span.small}) {
+    if (!formula->image) continue;
+    const FormulaImage& image = *formula->image;
+    // Only the lowest block can be moved sideways.
+    if (room_ == Room::OwnRows && image.width > snapshot_.width_px) continue;
+    const int wanted =
+        (snapshot_.row_top(own.first) + snapshot_.row_top(own.end) - ink_height(image)) / 2;
+    const bool is_small = formula == span.small;
+    const std::optional<int> top =
+        is_small ? top_in_rows(image, own, wanted, snapshot_) : top_of_large(image, own, wanted);
+    if (!top) continue;
+    if (!is_small) ink_end_ = *top + ink_height(image);
+    FlowItem item = item_of(span.range, formula, *top);
+    item.x = std::max(static_cast<int>(snapshot_.width_px) - item.width, 0) / 2;
+    return item;
+  }
+  return std::nullopt;
 }
 
-/// Lays it out with as many of its formulas as its rows have room for. False for none.
-bool fit_into_rows(Paragraph& paragraph, MathBlock& block) {
-  constexpr int rounding = 1;
-  const int most = rounding + rounded(static_cast<float>(block.end_row - block.first_row) *
-                                      paragraph.snapshot.line_height);
-  auto fits = [&](Way way) {
-    Flow(paragraph, way, block).run();
-    return block.height <= most;
+/// As near to `wanted` as there is room in its rows and the blank ones beside them.
+std::optional<int> Flow::top_of_large(const FormulaImage& image, RowRange own, int wanted) const {
+  const RowRange rows = with_blank_rows(own, rows_);
+  const int highest = std::max(snapshot_.row_top(std::max(rows.first, first_row_)),
+                               ink_end_ + snapshot_.free_edge());
+  const int lowest = room_ == Room::Below ? std::numeric_limits<int>::max()
+                                          : snapshot_.row_top(rows.end) - ink_height(image);
+  if (highest > lowest) return std::nullopt;
+  return std::clamp(wanted, highest, lowest);
+}
+
+void Flow::set_lines(ByteRange text) {
+  auto first_from = [&](size_t start) {
+    return std::ranges::lower_bound(spans_, start, {},
+                                    [](const ShownSpan& span) { return span.range.start; });
   };
-  if (fits({}) || fits({.keeps_words = false})) return true;
-  rank_by_height(paragraph, block.text);
-  size_t too_few = 0;
-  size_t enough = paragraph.spans.size();
-  while (enough - too_few > 1) {
-    const size_t left_out = (too_few + enough) / 2;
-    (fits({.keeps_words = false, .left_out = left_out}) ? enough : too_few) = left_out;
+  while (!text.is_empty()) {
+    const ByteRange line{text.start, std::min(rows_.line_at(text.start).end, text.end)};
+    text.start = line.end + 1;
+    if (base::is_blank(rows_.part(line))) continue;
+    for (FlowItem& item : set_line(rows_, line, {first_from(line.start), first_from(line.end)}))
+      items_.push_back(std::move(item));
   }
-  return enough < paragraph.spans.size() && fits({.keeps_words = false, .left_out = enough});
 }
 
 }  // namespace
 
 std::optional<MathBlock> layout_math_run(FormulaCache& cache, const MathSnapshot& snapshot,
                                          RowRange rows, Room room, Formulas& formulas) {
-  constexpr size_t most_spans = 1024;
-  constexpr uint64_t most_pixels = 8 << 20;
-  JoinedRows run = join_rows(std::span(snapshot.rows).subspan(rows.first, rows.end - rows.first));
-  const std::vector<MathSpan> spans = scan_spans(run.text, snapshot.rows[rows.first].fence);
-  if (spans.size() > most_spans) return std::nullopt;
-
-  Paragraph paragraph{.snapshot = snapshot};
-  uint64_t pixels = 0;
-  for (const MathSpan& span : spans) {
-    const std::optional<uint32_t> ink = ink_of(span, run.looks, snapshot.colors);
-    if (!ink) continue;
-    auto formula = cache.get({.source = run.text.substr(span.start + 2, span.end - span.start - 4),
-                              .font_px = snapshot.font_px,
-                              .ink = *ink,
-                              .is_display = span.is_display});
-    formulas.push_back(formula);
-    // Only the lowest block can be moved sideways.
-    if (!formula->image || (room == Room::OwnRows && formula->image->width > snapshot.width_px))
-      continue;
-    pixels += uint64_t{formula->image->width} * formula->image->height;
-    paragraph.spans.push_back({{span.start, span.end}, span.is_display, std::move(formula)});
-  }
-  if (paragraph.spans.empty() || pixels > most_pixels) return std::nullopt;
-
-  auto row_at = [&](size_t offset) {
-    auto next = std::ranges::upper_bound(run.row_starts, offset);
-    return rows.first + static_cast<size_t>(next - run.row_starts.begin()) - 1;
-  };
-  const RowRange own = rows_around({row_at(paragraph.spans.front().range.start),
-                                    row_at(paragraph.spans.back().range.end - 1) + 1},
-                                   rows, snapshot);
-
-  // From here on places count from the start of the block.
-  const size_t start = run.row_starts[own.first - rows.first];
-  const size_t last = own.end - 1;
-  const size_t end = run.row_starts[last - rows.first] + snapshot.rows[last].text.size();
-  MathBlock block{
-      .text = run.text.substr(start, end - start), .first_row = own.first, .end_row = own.end};
-  for (size_t row = own.first; row < own.end; ++row)
-    paragraph.row_starts.push_back(run.row_starts[row - rows.first] - start);
-  for (const TextLook& look : run.looks) {
-    if (look.end > start) paragraph.looks.push_back({look.end - start, look.cell});
-  }
-  for (ShownSpan& span : paragraph.spans) {
-    span.range.start -= start;
-    span.range.end -= start;
-  }
-  paragraph.edges = base::grapheme_edges(block.text);
-
-  const bool begins_above =
-      own.first < snapshot.extra_rows || (own.first == 0 && snapshot.has_more_above);
-  if (room == Room::Below || (room == Room::Scrolled && begins_above)) {
-    Flow(paragraph, {}, block).run();
-  } else if (!fit_into_rows(paragraph, block)) {
+  const JoinedRows run(snapshot, rows);
+  const std::vector<ShownSpan> spans = shown_spans(cache, run, formulas);
+  if (spans.empty()) return std::nullopt;
+  const RowRange own = rows_around(spans, run);
+  const ByteRange text{run.start_of(own.first), run.line_at(run.start_of(own.end - 1)).end};
+  MathBlock block{.text = std::string(run.part(text)),
+                  .items = Flow(run, spans, room).set(text),
+                  .first_row = own.first,
+                  .end_row = own.end};
+  if (std::ranges::none_of(block.items, [](auto& item) { return item.formula != nullptr; }))
     return std::nullopt;
+  const int top = snapshot.row_top(own.first);
+  block.height = snapshot.row_top(own.end) - top;
+  for (FlowItem& item : block.items) {
+    item.text = run.part(item.range);
+    item.row = run.row_of(item.range.start);
+    item.range = {item.range.start - text.start, item.range.end - text.start};
+    item.y -= top;
+    item.baseline -= top;
+    if (item.formula && room == Room::Below)
+      block.height =
+          std::max(block.height, ink_height(*item.formula->image) - snapshot.free_edge());
   }
   return block;
 }

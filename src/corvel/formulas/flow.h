@@ -1,5 +1,5 @@
-// A stretch of rows with formulas in it, laid out anew: the text stands in its cells, formulas on
-// its base line, and those of their own in the middle of a line of their own.
+// A stretch of rows with formulas in it, laid out anew: text stays in its rows, with formulas on
+// its base line, and those of their own stand in the middle of theirs.
 #pragma once
 #include <cstddef>
 #include <memory>
@@ -8,17 +8,10 @@
 #include <vector>
 
 #include "corvel/formulas/formula_cache.h"
+#include "corvel/formulas/joined_rows.h"
 #include "corvel/formulas/math_snapshot.h"
 
 namespace corvel {
-
-/// Bytes of a text, without `end`.
-struct ByteRange {
-  size_t start = 0;
-  size_t end = 0;
-  bool is_empty() const { return start >= end; }
-  friend bool operator==(const ByteRange&, const ByteRange&) = default;
-};
 
 /// A formula, or text in one line. Places are device pixels from the block's upper left corner.
 struct FlowItem {
@@ -59,20 +52,13 @@ struct MathBlock {
 /// The formulas of a screen, whether they have pictures yet or not.
 using Formulas = std::vector<std::shared_ptr<const Formula>>;
 
-/// How high a block may become.
+/// Where formulas find room. Those that don't stay text.
 enum class Room : uint8_t {
-  /// As high as its rows. The tallest formulas stay text until it is.
   OwnRows,
-  /// Likewise where it begins in the view. Otherwise one can scroll to its beginning.
+  /// Likewise, but the block can be moved sideways if one is too wide.
   Scrolled,
   /// There are blank rows below it.
   Below,
-};
-
-/// Rows of a snapshot, without `end`.
-struct RowRange {
-  size_t first = 0;
-  size_t end = 0;
 };
 
 /// The rows as far as they belong to formulas. None where no formula has a picture, or room. Adds

@@ -27,6 +27,8 @@ struct FormulaKey {
   float font_px = 0;
   uint32_t ink = 0;  // 0xRRGGBB
   bool is_display = false;
+  /// Pixels. What needs more is drawn smaller; 0 for no limit.
+  int most_height = 0;
   friend bool operator==(const FormulaKey&, const FormulaKey&) = default;
 };
 

@@ -20,40 +20,18 @@ void FormulaScreen::update(const headless::ScreenContent& content, const Formula
     return;
   }
 
-  MathSnapshot next = take_snapshot(content, history_, layout, reader.wanted_rows);
-  if (reader.is_reading()) keep_place(next);
   const std::string read_text = reader.is_reading() ? found_.blocks.front().text : "";
-  snapshot_ = std::move(next);
+  snapshot_ = take_snapshot(content, history_, layout, reader.wanted_rows);
   found_ = find_math_blocks(cache, snapshot_);
+  if (found_.blocks.empty()) reader.leave();
   if (!reader.is_reading()) return;
-  // The same text, with more in front of it.
-  if (!found_.blocks.empty() && found_.blocks.front().text.ends_with(read_text)) {
-    reader.shift_source_offsets(found_.blocks.front().text.size() - read_text.size());
-  } else {
+  // The text may have become longer at either end.
+  const std::string& text = found_.blocks.front().text;
+  if (text.ends_with(read_text)) {
+    reader.shift_source_offsets(text.size() - read_text.size());
+  } else if (!text.starts_with(read_text)) {
     reader.leave();
   }
-}
-
-/// What somebody reads stays as it is while the screen changes, as long as there is text at all.
-void FormulaScreen::keep_place(MathSnapshot& next) {
-  if (found_.blocks.empty()) return reader.leave();
-  const MathBlock& panel = found_.blocks.front();
-  const size_t moved = next.extra_rows - snapshot_.extra_rows;  // may wrap around, and back again
-  const size_t end = panel.end_row + moved;
-  bool is_there =
-      end <= next.rows.size() && rows_still_scannable(next, panel.first_row + moved, end);
-  for (size_t row = end; is_there && row < end + panel.placement.rows_below; ++row)
-    is_there = row < next.rows.size() && next.rows[row].is_blank();
-  if (!is_there) return reader.leave();
-
-  const std::vector<MathRow>& before = snapshot_.rows;
-  const bool has_more = next.rows.size() >= before.size() &&
-                        std::equal(before.rbegin(), before.rend(), next.rows.rbegin());
-  if (has_more) return;
-  next.rows = before;
-  next.cursor_row = snapshot_.cursor_row;
-  next.extra_rows = snapshot_.extra_rows;
-  next.has_more_above = snapshot_.has_more_above;
 }
 
 // ---- Scrolling ----
@@ -74,6 +52,7 @@ bool FormulaScreen::scroll(const FormulaPlacement& panel, int pixels) {
   if (wanted >= most && !reader.selection) {
     reader.leave();
   } else {
+    reader.wanted_rows = snapshot_.extra_rows;
     reader.scroll_to(block, std::clamp(wanted, 0, most));
   }
   return true;

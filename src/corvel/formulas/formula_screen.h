@@ -47,8 +47,6 @@ class FormulaScreen {
     friend bool operator==(const Key&, const Key&) = default;
   };
 
-  void keep_place(MathSnapshot& next);
-
   HistoryAbove history_;
   HistoryAbove::Context context_;
   std::optional<Key> key_;

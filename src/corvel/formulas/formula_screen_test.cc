@@ -3,6 +3,10 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <iterator>
+#include <random>
+
 #include "corvel/formulas/testing/formula_desk.h"
 
 namespace corvel {
@@ -28,7 +32,30 @@ TEST(FormulaScreen, SetsFormulasIntoTheTextAround) {
             "135,30 [\n\\frac{a}{b}\n]\n"
             "0,80 end\n")
       << "in the middle of its rows";
-  EXPECT_EQ(seen_after("a $$z$$ b\n\nc\n$ "), "") << "nothing is squeezed out";
+  EXPECT_EQ(seen_after("a $$z$$ b\n\nc\n$ "), "0,0 a \n20,1 [z]\n30,0  b\n")
+      << "beside text it's a part of it";
+}
+
+TEST(FormulaScreen, GivesFormulasOfTheirOwnTheBlankRowsBesideThem) {
+  const std::string fraction = "[\\frac{a}{b}]\n";
+  EXPECT_EQ(seen_after("It is\n\n$$\\frac{a}{b}$$\n\nof all.\n$ "), "145,30 " + fraction);
+  EXPECT_EQ(seen_after("1. It is\n\n   $$\\frac{a}{b}$$\n\n   of \\(n\\).\n$ "),
+            "145,30 " + fraction + "0,80    of \n60,81 [n]\n70,80 .\n");
+  EXPECT_EQ(seen_after("It is\n\n$$\\frac{a}{b}$$\nof all.\n$ "),
+            "145,22 " + fraction + "0,60 of all.\n")
+      << "it moves to where there is room";
+  EXPECT_EQ(seen_after("It is\n  $$\n  \\frac{a}{b}\n  $$\nof all.\n$ "),
+            "0,0 It is\n115,30 [\n  \\frac{a}{b}\n  ]\n0,80 of all.\n");
+  EXPECT_EQ(seen_after("$$\\frac{a}{b}$$\n\n$$\\frac{c}{d}$$\n\n$$\\frac{e}{f}$$\n\n$ "),
+            "145,-2 [\\frac{a}{b}]\n145,36 [\\frac{c}{d}]\n145,74 [\\frac{e}{f}]\n")
+      << "two of them share a row";
+}
+
+TEST(FormulaScreen, SetsFormulasSmallerWhereRowsAreFew) {
+  EXPECT_EQ(seen_after("It is\n$$\\frac{a}{b}$$\nof all.\n$ "),
+            "0,0 It is\n145,18 [\\frac{a}{b}]\n0,40 of all.\n");
+  EXPECT_EQ(seen_after("1. $$\\frac{a}{b}$$\n2. \\(x\\)\n$ "),
+            "0,0 1. \n30,-3 [\\frac{a}{b}]\n0,20 2. \n30,21 [x]\n");
 }
 
 TEST(FormulaScreen, WrapsLinesAtWords) {
@@ -37,6 +64,50 @@ TEST(FormulaScreen, WrapsLinesAtWords) {
             "280,1 [x]\n"
             "290,0  seven \n"
             "0,20 eight nine\n");
+  EXPECT_EQ(seen_after("one two three four five six \\(x\\) seven (\\(ab\\)), nine\n\n$ "),
+            "0,0 one two three four five six \n"
+            "280,1 [x]\n"
+            "290,0  seven \n"
+            "0,20 (\n"
+            "10,21 [ab]\n"
+            "30,20 ), nine\n");
+}
+
+/// Its characters apart from blanks.
+std::string ink_of(std::string_view text) {
+  std::string ink;
+  std::ranges::copy_if(text, std::back_inserter(ink), [](char c) { return c != ' ' && c != '\n'; });
+  return ink;
+}
+
+TEST(FormulaScreen, LosesNoTextWhereverLinesBreak) {
+  constexpr std::string_view parts[] = {
+      "a ",  "word ",    "longer-word ", "(",          "). ", "  ",    "| ",
+      "端 ", "\\(x\\) ", "\\(abcdef\\)", "\\(ab\\), ", "\n",  "$$y$$ "};
+  std::minstd_rand random;
+  for (int round = 0; round < 300; ++round) {
+    std::string output = "\\(x\\) ";
+    for (int part = 0; part < 40; ++part) output += parts[random() % std::size(parts)];
+    FormulaDesk desk(30, 40);
+    desk.print(output + "\n$ ");
+    ASSERT_TRUE(desk.frame.panel) << output;
+    const MathBlock& block = *desk.frame.panel->block;
+    std::string text;
+    int row = 0;
+    int x = 0;
+    for (const FlowItem& item : block.items) {
+      text += item.text;
+      const int own_row = item.baseline / 20;
+      if (own_row > row) x = 0;
+      ASSERT_GE(own_row, row) << output << desk.seen();
+      ASSERT_LT(own_row, static_cast<int>(block.end_row - block.first_row)) << output;
+      ASSERT_GE(item.x, x) << output << desk.seen();
+      row = own_row;
+      x = item.x + item.width;
+      ASSERT_LE(x, 300) << output << desk.seen();
+    }
+    ASSERT_EQ(ink_of(text), ink_of(block.text)) << output;
+  }
 }
 
 TEST(FormulaScreen, HidesNothingThatWasPrintedBefore) {
@@ -48,18 +119,16 @@ TEST(FormulaScreen, HidesNothingThatWasPrintedBefore) {
   EXPECT_TRUE(text.ends_with("50,101 [n]\n60,100 .\n")) << text;
 }
 
-TEST(FormulaScreen, LeavesTheTallestFormulasTextWhereRowsAreFew) {
-  EXPECT_EQ(seen_after("one\n\\(\\frac{a}{b}\\) and \\(x\\)\n$ "),
-            "0,0 one\n"
-            "0,20 \\(\\frac{a}{b}\\) and \n"
-            "200,21 [x]\n");
-  EXPECT_EQ(seen_after("1. $$y$$\n2. \\(x\\)\n$ "), "0,0 1. $$y$$\n0,20 2. \n30,21 [x]\n")
-      << "it would need a line of its own";
+TEST(FormulaScreen, LeavesOnlyThoseTextThatHaveNoRoom) {
+  const std::string high = "\\frac{\\frac{\\frac{a}{b}}{c}}{d}";
+  EXPECT_EQ(seen_after("one\n\\(" + high + "\\) \\(x\\)\n$ "),
+            "0,0 one\n0,20 \\(" + high + "\\) \n360,21 [x]\n");
+  EXPECT_EQ(seen_after("one\n$$" + high + "$$\n\\(x\\)\n$ "),
+            "0,0 one\n0,20 $$" + high + "$$\n0,41 [x]\n");
 }
 
 TEST(FormulaScreen, LeavesTextThatIsNoFormulaOrDoesNotFit) {
   EXPECT_EQ(seen_after("$$\\foo{x}$$\n$ "), "");
-  EXPECT_EQ(seen_after("$$\\frac{a}{b}$$\n$ "), "") << "never half a formula";
   EXPECT_EQ(seen_after("$$x$$\n"), "195,0 [x]\n") << "no prompt is needed";
   EXPECT_EQ(seen_after("$$x$$"), "") << "being typed";
 }
@@ -67,7 +136,7 @@ TEST(FormulaScreen, LeavesTextThatIsNoFormulaOrDoesNotFit) {
 TEST(FormulaScreen, ShowsBlocksAboveTheLowestOnlyWhereTheyFit) {
   const std::string lowest = "$ b\n\\(y\\)\n$ ";
   EXPECT_EQ(seen_after("$ a\n\\(x\\)\n" + lowest), "0,61 [y]\n0,21 [x]\n");
-  EXPECT_EQ(seen_after("$ a\n$$\\frac{a}{b}$$\n" + lowest), "0,61 [y]\n");
+  EXPECT_EQ(seen_after("$ a\n$$\\frac{a}{b}$$\n" + lowest), "0,61 [y]\n145,18 [\\frac{a}{b}]\n");
   EXPECT_EQ(seen_after("$ a\n\n$$\n\\frac{a}{b}\n$$\n" + lowest),
             "0,121 [y]\n135,50 [\n\\frac{a}{b}\n]\n");
   EXPECT_EQ(seen_after("$ a\n$$" + std::string(41, 'x') + "$$\n" + lowest), "0,81 [y]\n")
@@ -129,7 +198,34 @@ TEST(FormulaScreen, UsesBlankRowsAboveTheCursorOfAFullScreenProgram) {
   EXPECT_EQ(seen_after(full + "`\n\n$$x$$\n\n\n\n"), "");
 }
 
+// ---- Tables ----
+
+TEST(FormulaScreen, KeepsColumns) {
+  EXPECT_EQ(seen_after("| \\(x\\) | one |\n| \\(y_1\\) | two |\n$ "),
+            "0,0 | \n20,1 [x]\n30,0  \n80,0 | one |\n"
+            "0,20 | \n20,21 [y_1]\n50,20  \n100,20 | two |\n");
+  EXPECT_EQ(seen_after("\\(x\\)   \\(y\\)   two words\n$ "),
+            "0,1 [x]\n10,0    \n80,1 [y]\n90,0    \n160,0 two words\n");
+  EXPECT_EQ(seen_after("with \\(x\\).  Then\n$ "), "0,0 with \n50,1 [x]\n60,0 .  Then\n")
+      << "a sentence begins";
+}
+
 // ---- What changes ----
+
+TEST(FormulaScreen, TurnsNoFormulaBackIntoTextWhileAnAnswerGrows) {
+  constexpr std::string_view answer =
+      "For \\(n\\) it is\n\n\\[ \\frac{n}{2} \\]\n\nso \\(n\\) counts.\nThen\n"
+      "\\[ \\frac{a}{b} \\]\nis left, and $$\\frac{c}{d}$$ too.\n\n1. \\(x\\)\n"
+      "   $$\\frac{e}{f}$$\n\n2. \\(y\\)\n";
+  FormulaDesk desk(40, 16);
+  size_t most = 0;
+  for (size_t at = 0; at < answer.size(); ++at) {
+    desk.print(answer.substr(at, 1));
+    EXPECT_GE(desk.formulas(), most) << desk.seen();
+    most = std::max(most, desk.formulas());
+  }
+  EXPECT_EQ(most, 8u) << desk.seen();
+}
 
 TEST(FormulaScreen, TypesetsEachFormulaOnceWhileTextScrollsBy) {
   FormulaDesk desk(40, 6);
@@ -151,7 +247,9 @@ TEST(FormulaScreen, KeepsAFormulaWhoseFirstLineHasScrolledAway) {
   const std::string formula = "[\n\\frac{a}{b}\n]\n";
   EXPECT_EQ(desk.seen(), "135,10 " + formula + "0,60 end\n");
   desk.print("\n");
-  EXPECT_EQ(desk.seen(), "") << "cut off by half a row";
+  EXPECT_EQ(desk.seen(), "135,0 " + formula + "0,40 end\n") << "it makes do with what is left";
+  desk.print("$ b\n\\(y\\)\n");
+  EXPECT_EQ(desk.seen(), "0,61 [y]\n") << "nothing of it is left";
 }
 
 TEST(FormulaScreen, StartsAnewForAnotherTerminal) {
@@ -217,6 +315,18 @@ TEST_F(FormulaReaderTest, StaysUntilTheNextLine) {
   desk.print("\nfile \\(y\\)\n$ ");
   EXPECT_FALSE(desk.screen.reader.is_reading());
   EXPECT_TRUE(desk.screen.reader.shows_source) << "but this is for good";
+}
+
+TEST_F(FormulaReaderTest, HidesNoNewText) {
+  FormulaDesk desk(40, 12);
+  desk.print("\x1b[?1049h\x1b[Hmean \\(x\\)\n\n$$y$$\n\nwhere \\(n\\)\n$ ");
+  desk.screen.reader.begin_selection(*desk.frame.panel->block, 55, 5);
+  desk.print("\x1b[6;1Hcounts\n$ ");
+  EXPECT_TRUE(desk.screen.reader.selection) << "the text has grown";
+  EXPECT_TRUE(desk.seen().ends_with("0,100 counts\n")) << desk.seen();
+  desk.print("\x1b[H\x1b[2Jnew 1\nnew 2\n$ ");
+  EXPECT_EQ(desk.seen(), "");
+  EXPECT_FALSE(desk.screen.reader.is_reading());
 }
 
 TEST_F(FormulaReaderTest, SelectsSourceAndKeepsItWhileTheBlockGrows) {

@@ -1,5 +1,6 @@
 // What formulas are looked for in: the rows of a terminal as text, and how they are drawn.
 #pragma once
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -33,6 +34,8 @@ struct MathSnapshot {
   int cursor_row = -1;
   /// So many rows lie above the view.
   size_t extra_rows = 0;
+  /// Somebody has scrolled to them.
+  bool shows_extra_rows = false;
   /// The text of the first row may have begun above it.
   bool has_more_above = false;
   bool alt_screen = false;
@@ -48,7 +51,12 @@ struct MathSnapshot {
   ScreenColors colors;
 
   /// Text leaves so much of its row free, above and below: a formula beside it may reach there.
-  float free_edge() const { return line_height / 8; }
+  int free_edge() const { return static_cast<int>(line_height / 8); }
+  /// From the top of the view, where the terminal draws the row; less than 0 above it.
+  int row_top(size_t row) const {
+    return static_cast<int>(
+        std::lround((static_cast<double>(row) - static_cast<double>(extra_rows)) * line_height));
+  }
 };
 
 }  // namespace corvel

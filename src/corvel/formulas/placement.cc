@@ -2,57 +2,28 @@
 
 #include <algorithm>
 
-#include "math/typesetter.h"
-
 namespace corvel {
 namespace {
-
-/// What is seen of the block's formulas, cut off by less than anybody would notice.
-struct Seen {
-  bool any = false;
-  /// Half a formula would be seen.
-  bool is_cut = false;
-};
-
-Seen formulas_within(const MathBlock& block, int top, int bottom, int most_cut) {
-  constexpr int margin = math::FormulaPicture::margin;
-  Seen seen;
-  for (const FlowItem& item : block.items) {
-    if (!item.formula) continue;
-    const int first = item.y + margin;
-    const int end = item.y + item.height - margin;
-    if (end <= top || first >= bottom) continue;
-    const int cut = std::max(top - first, 0) + std::max(end - bottom, 0);
-    (cut <= most_cut ? seen.any : seen.is_cut) = true;
-  }
-  return seen;
-}
 
 class Placing {
  public:
   Placing(const MathSnapshot& snapshot, const CellMetrics& metrics)
-      : snapshot_(snapshot),
-        metrics_(metrics),
-        most_cut_(static_cast<int>(snapshot.line_height / 4)) {}
+      : snapshot_(snapshot), metrics_(metrics) {}
 
-  std::optional<FormulaPlacement> panel(const MathBlock& block, const FormulaReader& reader) const {
+  /// Over its own rows, some of which may lie above the view.
+  std::optional<FormulaPlacement> place(const MathBlock& block) const {
     std::optional<FormulaPlacement> placed = over_rows(block);
-    if (!placed) return std::nullopt;
-    show_from(reader.scroll_offset(block, std::max(block.height - placed->height(), 0)), *placed);
-    const bool is_shown = block.placement.rows_below > 0 ? placed->height() >= block.height
-                                                         : reader.place || formulas_in(*placed).any;
-    return is_shown ? placed : std::nullopt;
+    if (placed) show_from(std::max(-snapshot_.row_top(block.first_row), 0), *placed);
+    return placed;
   }
 
-  /// It can't be scrolled, so all of it has to be seen.
-  std::optional<FormulaPlacement> inline_block(const MathBlock& block) const {
-    std::optional<FormulaPlacement> placed = over_rows(block);
+  std::optional<FormulaPlacement> panel(const MathBlock& block, const FormulaReader& reader) const {
+    std::optional<FormulaPlacement> placed = place(block);
     if (!placed) return std::nullopt;
-    // Some of its rows may lie above the view.
-    const int above = std::max(-view_row(block.first_row), 0);
-    show_from(static_cast<int>(static_cast<float>(above) * snapshot_.line_height), *placed);
-    const Seen seen = formulas_in(*placed);
-    return seen.any && !seen.is_cut ? placed : std::nullopt;
+    if (block.placement.rows_below > 0 && placed->height() < block.height) return std::nullopt;
+    if (reader.place)
+      show_from(reader.scroll_offset(block, std::max(block.height - placed->height(), 0)), *placed);
+    return placed;
   }
 
  private:
@@ -71,20 +42,14 @@ class Placing {
   }
 
   void show_from(int offset, FormulaPlacement& placed) const {
-    const auto free = static_cast<int>(snapshot_.free_edge());
     placed.offset = offset;
-    placed.free_above = offset == 0 ? free : 0;
-    placed.free_below = offset + placed.height() >= placed.block->height ? free : 0;
-  }
-
-  Seen formulas_in(const FormulaPlacement& placed) const {
-    return formulas_within(*placed.block, placed.offset - placed.free_above,
-                           placed.offset + placed.height() + placed.free_below, most_cut_);
+    placed.free_above = offset == 0 ? snapshot_.free_edge() : 0;
+    const bool is_end = offset + placed.height() >= placed.block->height;
+    placed.free_below = is_end ? snapshot_.free_edge() : 0;
   }
 
   const MathSnapshot& snapshot_;
   const CellMetrics& metrics_;
-  const int most_cut_;
 };
 
 }  // namespace
@@ -96,7 +61,7 @@ FormulaFrame place_blocks(std::span<const MathBlock> blocks, const MathSnapshot&
   const Placing placing(snapshot, metrics);
   frame.panel = placing.panel(blocks.front(), reader);
   for (const MathBlock& block : blocks.subspan(1)) {
-    if (auto placed = placing.inline_block(block)) frame.blocks.push_back(*placed);
+    if (auto placed = placing.place(block)) frame.blocks.push_back(*placed);
   }
   return frame;
 }

@@ -54,13 +54,6 @@ class RealProgramsTest : public testing::Test {
     for (int row = 0; row < 27; ++row) rows += headless::row_text(state->term(), row) + "\n";
     return rows;
   }
-  size_t formulas() {
-    const std::string seen = desk.seen();
-    size_t count = 0;
-    for (size_t at = seen.find(" ["); at != std::string::npos; at = seen.find(" [", at + 1))
-      ++count;
-    return count;
-  }
 
   /// A formula may stand in blank rows below its source.
   bool shows_all_text() const {
@@ -74,6 +67,7 @@ class RealProgramsTest : public testing::Test {
 };
 
 constexpr size_t formulas_in_notes = 11;
+constexpr size_t of_their_own = 2;  // which are typeset in two sizes
 
 TEST_F(RealProgramsTest, ReadersAndEditorsShowTheFileAsItIs) {
   run("less notes.md");
@@ -90,7 +84,7 @@ TEST_F(RealProgramsTest, ReadersAndEditorsShowTheFileAsItIs) {
 TEST_F(RealProgramsTest, TmuxShowsFormulasLikeItsShell) {
   run("tmux -f /dev/null new 'cat notes.md; PS1=\"me@host:~$ \" exec sh'");
   show_until([&] { return text().contains("me@host"); });
-  EXPECT_EQ(formulas(), formulas_in_notes) << desk.seen();
+  EXPECT_EQ(desk.formulas(), formulas_in_notes) << desk.seen();
   end_with("exit\n");
 }
 
@@ -100,19 +94,19 @@ TEST_F(RealProgramsTest, AnAgentHasEachFormulaTypesetOnceAndForGood) {
     const int typeset_before = desk.typeset;
     size_t most = 0;
     show_until([&] {
-      const size_t count = formulas();
+      const size_t count = desk.formulas();
       EXPECT_GE(count, most) << "one has turned back into text" << desk.seen();
       most = std::max(most, count);
       return count == formulas_in_notes;
     });
-    EXPECT_LE(desk.typeset - typeset_before, static_cast<int>(formulas_in_notes));
+    EXPECT_LE(desk.typeset - typeset_before, static_cast<int>(formulas_in_notes + of_their_own));
     end_with("q");
   }
 }
 
 TEST_F(RealProgramsTest, ALoneFormulaStandsBelowItsSource) {
   run("python3 \"$AGENT\" --bare notes.md");
-  show_until([&] { return formulas() == 1; });
+  show_until([&] { return desk.formulas() == 1; });
   EXPECT_EQ(desk.frame.panel->top, 40);
   end_with("q");
 }

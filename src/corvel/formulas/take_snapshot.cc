@@ -182,6 +182,7 @@ MathSnapshot take_snapshot(const headless::ScreenContent& content, const History
   const size_t extra =
       std::min(wanted > 0 ? wanted : rows_of_formula_above(view, above), above.size());
   snapshot.extra_rows = extra;
+  snapshot.shows_extra_rows = wanted > 0;
   snapshot.has_more_above = extra < above.size() && !ends_search(above[above.size() - extra - 1]);
   if (cursor.is_visible()) snapshot.cursor_row = static_cast<int>(extra) + *cursor.row;
   rows.erase(rows.begin(), rows.end() - static_cast<std::ptrdiff_t>(extra + view.size()));

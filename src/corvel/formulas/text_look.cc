@@ -18,6 +18,16 @@ headless::ScreenCell look_of(const ScreenCell& cell) {
   return look;
 }
 
+int width_of(std::string_view text) {
+  int width = 0;
+  while (!text.empty()) {
+    base::DecodedChar next = base::decode_char(text);
+    width += brindle_terminal::char_width(next.code);
+    text.remove_prefix(next.length);
+  }
+  return width;
+}
+
 headless::ScreenRow cells_of(std::string_view text, size_t start, size_t end,
                              std::span<const TextLook> looks) {
   headless::ScreenRow row;

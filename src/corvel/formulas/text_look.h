@@ -20,6 +20,9 @@ struct TextLook {
 /// The cell without its character.
 headless::ScreenCell look_of(const headless::ScreenCell& cell);
 
+/// In cells.
+int width_of(std::string_view text);
+
 /// The cells that show the bytes of the text from `start` to `end`. `looks` are those of all of it.
 headless::ScreenRow cells_of(std::string_view text, size_t start, size_t end,
                              std::span<const TextLook> looks);

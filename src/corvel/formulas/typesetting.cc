@@ -27,7 +27,16 @@ FormulaImage in_ink(const math::FormulaPicture& drawn, uint32_t ink) {
 }
 
 std::optional<FormulaImage> typeset(math::Typesetter& typesetter, const FormulaKey& key) {
-  auto drawn = typesetter.draw(key.source, {.font_px = key.font_px, .is_display = key.is_display});
+  auto draw = [&](float share) {
+    return typesetter.draw(key.source,
+                           {.font_px = key.font_px * share, .is_display = key.is_display});
+  };
+  std::optional<math::FormulaPicture> drawn = draw(1);
+  if (!drawn) return std::nullopt;
+  constexpr float smallest = 0.7f;  // that one can read
+  const float height = static_cast<float>(drawn->height) - 2 * math::FormulaPicture::margin;
+  const float share = static_cast<float>(key.most_height) / height;
+  if (key.most_height > 0 && share < 1) drawn = share < smallest ? std::nullopt : draw(share);
   if (!drawn) return std::nullopt;
   return in_ink(*drawn, key.ink);
 }

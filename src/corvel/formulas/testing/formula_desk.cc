@@ -15,16 +15,18 @@ FormulaDesk::FormulaDesk(int columns, int rows)
             .base_line = 15};
 }
 
-static FormulaImage picture_of(const FormulaKey& key) {
-  uint32_t height = 16;
+static std::optional<FormulaImage> picture_of(const FormulaKey& key) {
+  int height = 16;
   for (size_t at = key.source.find("\\frac"); at != std::string::npos;
        at = key.source.find("\\frac", at + 1))
-    height += 20;
+    height += key.is_display ? 20 : 4;
+  if (key.source.contains("\\foo") || (key.most_height > 0 && height > key.most_height))
+    return std::nullopt;
   // With a margin of two pixels.
-  return {.picture = vantor::RenderImage::create({}),
-          .width = static_cast<uint32_t>(key.source.size() * 10),
-          .height = height + 4,
-          .baseline = height - 2};
+  return FormulaImage{.picture = vantor::RenderImage::create({}),
+                      .width = static_cast<uint32_t>(key.source.size() * 10),
+                      .height = static_cast<uint32_t>(height + 4),
+                      .baseline = static_cast<uint32_t>(height - 2)};
 }
 
 void FormulaDesk::print(std::string_view output) {
@@ -44,8 +46,7 @@ void FormulaDesk::show() {
   while (cache.has_waiting()) {
     for (const auto& formula : cache.take_waiting()) {
       ++typeset;
-      const bool is_formula = !formula->key.source.contains("\\foo");
-      cache.finish(*formula, is_formula ? std::optional(picture_of(formula->key)) : std::nullopt);
+      cache.finish(*formula, picture_of(formula->key));
     }
     screen.update(view.content, layout, cache);
   }
@@ -65,6 +66,13 @@ std::string FormulaDesk::seen() const {
   if (frame.panel) describe(*frame.panel);
   for (const FormulaPlacement& placed : frame.blocks) describe(placed);
   return text;
+}
+
+size_t FormulaDesk::formulas() const {
+  const std::string text = seen();
+  size_t count = 0;
+  for (size_t at = text.find(" ["); at != std::string::npos; at = text.find(" [", at + 1)) ++count;
+  return count;
 }
 
 }  // namespace corvel

@@ -17,12 +17,14 @@ class FormulaDesk {
   /// Prints, and shows what has come of it. A line feed also returns to the first column.
   void print(std::string_view output);
   /// The next frame. All formulas have their pictures in it: 10 pixels wide for each character of
-  /// the source, and 16 high, or 20 more for each "\frac".
+  /// the source, and 16 high. Each "\frac" makes them 20 higher, and 4 within a line.
   void show();
 
   /// What is seen of the blocks, the lowest first, a line for each item: "120,40 text", and "[x]"
   /// for a formula.
   std::string seen() const;
+  /// How many formulas are seen.
+  size_t formulas() const;
 
   std::unique_ptr<headless::Terminal> terminal;
   ScreenViewState view;

@@ -53,6 +53,11 @@ TEST_F(FormulaOverlayTest, ShowsFormulasOnceTheyHavePictures) {
             "image 19,26 12x10\n");
 }
 
+TEST_F(FormulaOverlayTest, DrawsFormulasSmallerThatAreHigherThanTheirRow) {
+  show("\\(\\dfrac{a}{b}\\) is");
+  EXPECT_TRUE(sees("image 19,17 11x27")) << shown.seen();
+}
+
 TEST_F(FormulaOverlayTest, ShowsTheSourceInstead) {
   show("\\(x\\) is");
   shown.click({160, 30});
