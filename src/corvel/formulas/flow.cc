@@ -229,7 +229,6 @@ std::optional<MathBlock> layout_math_run(FormulaCache& cache, const MathSnapshot
 // ---- Places in an item ----
 
 int x_of(const FlowItem& item, size_t byte) {
-  if (item.formula) return byte > 0 ? item.width : 0;
   const int64_t before = width_of(std::string_view(item.text).substr(0, byte));
   return static_cast<int>(before * item.width / std::max(width_of(item.text), 1));
 }

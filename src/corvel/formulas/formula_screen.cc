@@ -48,8 +48,8 @@ bool FormulaScreen::scroll(const FormulaPlacement& panel, int pixels) {
     return true;
   }
   if (pixels > 0 && panel.offset == 0) return false;
-  if (pixels < 0 && panel.offset == most && (!reader.place || reader.selection)) return false;
-  if (wanted >= most && !reader.selection) {
+  if (pixels < 0 && panel.offset == most && !reader.place) return false;
+  if (wanted >= most) {
     reader.leave();
   } else {
     reader.wanted_rows = snapshot_.extra_rows;

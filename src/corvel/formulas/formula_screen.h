@@ -12,6 +12,7 @@
 #include "corvel/formulas/history_above.h"
 #include "corvel/formulas/placement.h"
 #include "corvel/formulas/reader.h"
+#include "corvel/formulas/seen_text.h"
 #include "corvel/formulas/take_snapshot.h"
 
 namespace corvel {
@@ -29,6 +30,7 @@ class FormulaScreen {
   FormulaFrame place(const CellMetrics& metrics) const {
     return place_blocks(found_.blocks, snapshot_, metrics, reader);
   }
+  SeenText text_of(const MathBlock& block) const { return {block, snapshot_, reader}; }
 
   FormulaReader reader;
 

@@ -320,28 +320,13 @@ TEST_F(FormulaReaderTest, StaysUntilTheNextLine) {
 TEST_F(FormulaReaderTest, HidesNoNewText) {
   FormulaDesk desk(40, 12);
   desk.print("\x1b[?1049h\x1b[Hmean \\(x\\)\n\n$$y$$\n\nwhere \\(n\\)\n$ ");
-  desk.screen.reader.begin_selection(*desk.frame.panel->block, 55, 5);
+  desk.screen.reader.place = FormulaReader::Place();
   desk.print("\x1b[6;1Hcounts\n$ ");
-  EXPECT_TRUE(desk.screen.reader.selection) << "the text has grown";
+  EXPECT_TRUE(desk.screen.reader.place) << "the text has grown";
   EXPECT_TRUE(desk.seen().ends_with("0,100 counts\n")) << desk.seen();
   desk.print("\x1b[H\x1b[2Jnew 1\nnew 2\n$ ");
   EXPECT_EQ(desk.seen(), "");
   EXPECT_FALSE(desk.screen.reader.is_reading());
-}
-
-TEST_F(FormulaReaderTest, SelectsSourceAndKeepsItWhileTheBlockGrows) {
-  const MathBlock* panel = &desk.frame.panel->block[0];
-  auto selected = [&] {
-    return desk.screen.reader.selected_source_text(desk.frame.panel->block->text);
-  };
-  EXPECT_EQ(selected(), panel->text) << "all of it";
-  desk.screen.reader.begin_selection(*panel, 75, 25);
-  EXPECT_EQ(selected(), "\\(x\\)");
-  desk.screen.reader.extend_selection(*panel, 55, 5);
-  EXPECT_EQ(selected(), "8 \\(x\\)\nline 9 \\(x\\)");
-  desk.screen.reader.scroll_to(*panel, 0);
-  EXPECT_TRUE(scroll(30));
-  EXPECT_EQ(selected(), "8 \\(x\\)\nline 9 \\(x\\)");
 }
 
 TEST_F(FormulaReaderTest, MovesAFormulaThatIsTooWide) {

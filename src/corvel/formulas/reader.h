@@ -1,13 +1,10 @@
 // Somebody who reads the lowest formulas of a screen: where they are in a block that is taller than
-// its rows, what they have selected, and whether they want to see the source instead.
+// its rows, and whether they want to see the source instead.
 #pragma once
 #include <cstddef>
 #include <optional>
-#include <string_view>
-#include <vector>
 
 #include "corvel/formulas/flow.h"
-#include "vantor/values/geometry.h"
 
 namespace corvel {
 
@@ -25,16 +22,12 @@ struct FormulaReader {
   std::optional<Place> place;
   /// How far a formula that is too wide was moved to the left.
   std::optional<Place> sideways;
-  /// Never empty.
-  std::optional<ByteRange> selection;
-  /// What was pressed, while the button is held.
-  std::optional<ByteRange> drag_origin;
   /// So many lines above the view belong to what is read.
   size_t wanted_rows = 0;
 
   /// Back to the end, where new lines appear.
   void leave() { *this = {.shows_source = shows_source}; }
-  bool is_reading() const { return place || sideways || selection || drag_origin; }
+  bool is_reading() const { return place || sideways; }
 
   /// How much of the block lies above what is seen: from 0 to `most`.
   int scroll_offset(const MathBlock& block, int most) const;
@@ -43,18 +36,6 @@ struct FormulaReader {
 
   /// Lines were added in front of the block's text.
   void shift_source_offsets(size_t bytes);
-
-  /// At a place in the block, in device pixels. Text is selected from one place between its
-  /// characters to another, a formula as a whole.
-  void begin_selection(const MathBlock& block, int x, int y);
-  void extend_selection(const MathBlock& block, int x, int y);
-  /// The whole text where nothing is selected.
-  std::string_view selected_source_text(std::string_view text) const;
-  /// What is marked of the block, line by line; `width` is that of its rows.
-  std::vector<vantor::DeviceBounds> selection_boxes(const MathBlock& block, int width) const;
-
- private:
-  ByteRange range_at(const MathBlock& block, int x, int y) const;
 };
 
 }  // namespace corvel

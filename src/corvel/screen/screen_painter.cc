@@ -122,25 +122,29 @@ void ScreenPainter::paint_selection() {
 }
 
 void ScreenPainter::paint_links() {
-  for (const LinkRange& range : view_.links.underlined(view_.content)) {
-    bool is_hovered = view_.hovered_link && std::ranges::count(*view_.hovered_link, range) > 0;
-    paint_link(range, is_hovered);
+  for (const LinkRange& range : links()) {
+    const auto left = static_cast<int>(metrics_.column_left(range.first));
+    paint_link(range, {range.first, range.end}, {left, edges(range.row).bottom});
   }
 }
 
-void ScreenPainter::paint_link(const LinkRange& range, bool is_hovered) {
+void ScreenPainter::paint_link(const LinkRange& range, ColumnRange columns,
+                               vantor::DevicePoint corner) {
+  const bool is_hovered = view_.hovered_link && std::ranges::count(*view_.hovered_link, range) > 0;
   const headless::ScreenRow& row = view_.content.rows.at(range.row);
   auto is_on_dark = [&](int column) { return is_dark(colors_.background_of(row.cells[column])); };
   const int thickness =
       std::max(1, static_cast<int>(std::round((is_hovered ? 2 : 1) * metrics_.scale)));
-  const int bottom = edges(range.row).bottom;
-  const int end = std::min<int>(range.end, std::ssize(row.cells));
-  for (int first = range.first, last = first; first < end; first = last) {
+  const auto width = static_cast<int>(metrics_.cell_width);
+  const int origin = corner.x - static_cast<int>(metrics_.origin_x) - columns.first * width;
+  const int end = std::min<int>(columns.end, std::ssize(row.cells));
+  for (int first = columns.first, last = first; first < end; first = last) {
     const bool is_dark = is_on_dark(first);
     while (last < end && is_on_dark(last) == is_dark) ++last;
     uint32_t color = is_hovered ? (is_dark ? 0x59F0CA : 0x005C52) : (is_dark ? 0x85CFFF : 0x0C4BA9);
-    window_.insert_quad(fill(place(ColumnRange{first, last}, bottom - thickness, bottom),
-                             vantor::color_from_rgb_hex(color)));
+    window_.insert_quad(
+        fill(place(origin + first * width, origin + last * width, corner.y - thickness, corner.y),
+             vantor::color_from_rgb_hex(color)));
   }
 }
 

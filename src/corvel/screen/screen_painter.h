@@ -1,6 +1,8 @@
 // The steps in which a screen is painted, for the terminal and for its small preview in the
 // settings.
 #pragma once
+#include <span>
+
 #include "corvel/screen/glyph_stamps.h"
 #include "corvel/screen/screen_view_state.h"
 #include "vantor/window/window.h"
@@ -19,6 +21,9 @@ class ScreenPainter {
   void paint_rows(int count);
   void paint_selection();
   void paint_links();
+  std::span<const LinkRange> links() const { return view_.links.underlined(view_.content); }
+  /// Of one of them, the columns whose text has its lower left corner at this device pixel.
+  void paint_link(const LinkRange& range, ColumnRange columns, vantor::DevicePoint corner);
   void paint_caret(vantor::Instant now, bool is_smooth);
 
   /// One layer for all that `paint` does: whatever is of one kind can be drawn together.
@@ -48,7 +53,6 @@ class ScreenPainter {
   void paint_row(const PaintedRow& row, const Edges& edges);
   void paint_text(const PaintedRow& row, const Edges& edges);
   void paint_shapes(const PaintedRow& row, const Edges& edges);
-  void paint_link(const LinkRange& range, bool is_hovered);
   bool touches_its_colour(const headless::ScreenCursor& cursor, Rgb color) const;
 
   ScreenViewState& view_;

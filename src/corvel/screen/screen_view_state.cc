@@ -31,16 +31,28 @@ bool ScreenViewState::sync(headless::TerminalState& terminal) {
   if (is_all_new) clear_selection();
   auto is_changed = [&](size_t row) { return is_all_new || changes->changed_rows[row] != 0; };
   bool any_changed = changes->scrolled > 0;
-  for (size_t row = 0; row < content.rows.size(); ++row) {
+  for (int row = 0; row < std::ssize(content.rows); ++row) {
     if (!is_changed(row)) continue;
     any_changed = true;
     if (!selection) continue;
-    size_t anchor = selection->anchor.row;
-    size_t head = selection->head.value_or(selection->anchor).row;
-    if (row >= std::min(anchor, head) && row <= std::max(anchor, head)) clear_selection();
+    const auto [start, end] = selection->range();
+    if (row >= start.row && row <= end.row) clear_selection();
   }
   if (any_changed) hovered_link.reset();
   return true;
+}
+
+std::vector<headless::HistoryLine> ScreenViewState::lines_above(
+    const headless::TerminalState& terminal, size_t count) const {
+  std::vector<headless::HistoryLine> lines;
+  if (count == 0 || !identity_) return lines;
+  // The terminal may have gone on since it was looked at.
+  const uint64_t newer = terminal.line_origin() - identity_->line_origin;
+  const auto all = static_cast<uint64_t>(terminal.term().grid().history_size());
+  if (newer > all || count > all - newer) return lines;
+  read_history_lines(terminal, all - newer - count, lines);
+  lines.resize(std::min(lines.size(), count));
+  return lines;
 }
 
 bool ScreenViewState::clear_selection() {

@@ -6,13 +6,14 @@
 #pragma once
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "corvel/screen/caret.h"
 #include "corvel/screen/screen_links.h"
 #include "corvel/screen/screen_rows.h"
 #include "corvel/screen/selection.h"
 #include "corvel/screen/shape_tiles.h"
-#include "headless/terminal/screen_content.h"
+#include "headless/terminal/export_screen.h"
 
 namespace corvel {
 
@@ -34,13 +35,11 @@ struct ScreenViewState {
   /// has changed or moved. False when there is nothing to draw again.
   bool sync(headless::TerminalState& terminal);
 
-  /// Nothing may be drawn in place of the text: it is selected, pointed at or scrolled back to.
-  bool wants_plain_text() const {
-    return selection || hovered_link || (identity_ && identity_->display_offset != 0);
-  }
-
   /// Lines between what is seen and the terminal's live end.
   int scrollback() const { return identity_ ? identity_->display_offset : 0; }
+  /// So many lines that lie above what is seen. Fewer where the terminal doesn't have them.
+  std::vector<headless::HistoryLine> lines_above(const headless::TerminalState& terminal,
+                                                 size_t count) const;
 
   /// Returns whether there was one.
   bool clear_selection();

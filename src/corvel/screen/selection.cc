@@ -48,6 +48,11 @@ void append_text(const ScreenRow& row, ColumnRange columns, std::string& text) {
   }
 }
 
+/// A block has cells for its corners, also where something else is drawn over them.
+ScreenCellPlace corner_of_block(const PointedText& place) {
+  return place.character.value_or(place.cell);
+}
+
 /// The place between cells that is nearest to the pointer.
 ScreenCellPlace nearest_boundary(const CellMetrics& metrics, ScreenCellPlace cell,
                                  vantor::Point point) {
@@ -59,20 +64,13 @@ ScreenCellPlace nearest_boundary(const CellMetrics& metrics, ScreenCellPlace cel
   return {cell.row, cell.column + is_in_right_half};
 }
 
-std::optional<ScreenCellPlace> selected_place(const CellMetrics& metrics, vantor::Point point,
-                                              bool is_block) {
-  std::optional<ScreenCellPlace> cell = pixel_to_cell(metrics, point);
-  if (!cell || is_block) return cell;
-  return nearest_boundary(metrics, *cell, point);
-}
-
 }  // namespace
 
 // ---- What is selected ----
 
 ColumnRange selected_columns(const ScreenSelection& selection, int row, const ScreenRow& content) {
   if (!selection.head) return {};
-  auto [first, last] = std::minmax(selection.anchor, *selection.head);
+  const auto [first, last] = selection.range();
   if (row < first.row || row > last.row) return {};
 
   const int length = static_cast<int>(content.cells.size());
@@ -89,14 +87,16 @@ ColumnRange selected_columns(const ScreenSelection& selection, int row, const Sc
 }
 
 std::optional<std::string> selection_text_from_rows(const std::optional<ScreenSelection>& selection,
-                                                    std::span<const ScreenRow> rows) {
+                                                    std::span<const ScreenRow> rows,
+                                                    std::span<const headless::HistoryLine> above) {
   if (!selection || !selection->head) return std::nullopt;
-  auto [first, last] = std::minmax(selection->anchor.row, selection->head->row);
-  if (last >= std::ssize(rows)) return std::nullopt;
+  const int first = selection->range().start.row;
+  const int last = selection->range().end.row;
+  if (last >= std::ssize(rows) || -first > std::ssize(above)) return std::nullopt;
 
   std::string text;
   for (int row = first; row <= last; ++row) {
-    const ScreenRow& content = rows[row];
+    const ScreenRow& content = row < 0 ? above[above.size() + row].row : rows[row];
     ColumnRange columns = selected_columns(*selection, row, content);
     bool goes_on = content.wraps && !selection->is_block;
     // What lies behind a line's end isn't part of it.
@@ -108,9 +108,26 @@ std::optional<std::string> selection_text_from_rows(const std::optional<ScreenSe
   return text;
 }
 
+std::optional<std::string> selected_text(const ScreenViewState& view,
+                                         headless::Terminal& terminal) {
+  if (!view.selection) return std::nullopt;
+  const int rows_above = std::max(-view.selection->range().start.row, 0);
+  return selection_text_from_rows(view.selection, view.content.rows,
+                                  view.lines_above(*terminal.lock(), rows_above));
+}
+
 // ---- The pointer ----
 
-std::optional<SelectionGesture> press_on_screen(ScreenViewState& view, const CellMetrics& metrics,
+std::optional<PointedText> pointed_text(const CellMetrics& metrics, vantor::Point point) {
+  const std::optional<ScreenCellPlace> cell = pixel_to_cell(metrics, point);
+  if (!cell) return std::nullopt;
+  const ScreenCellPlace boundary = nearest_boundary(metrics, *cell, point);
+  return PointedText{
+      .point = point, .cell = *cell, .character = cell, .range = {boundary, boundary}};
+}
+
+std::optional<SelectionGesture> press_on_screen(ScreenViewState& view,
+                                                const std::optional<PointedText>& place,
                                                 headless::Terminal& terminal,
                                                 const vantor::ButtonPress& press,
                                                 ActivePaneKey pane) {
@@ -120,22 +137,19 @@ std::optional<SelectionGesture> press_on_screen(ScreenViewState& view, const Cel
       is_left || press.button == MouseButton::Right || press.button == MouseButton::Middle;
   // The click that brings a window to the front does nothing else.
   if (!is_reported || held.platform || held.function || press.first_mouse) return std::nullopt;
-  std::optional<ScreenCellPlace> cell = pixel_to_cell(metrics, press.position);
-  if (!cell) return std::nullopt;
+  if (!place) return std::nullopt;
 
-  SelectionGesture gesture{.button = press.button,
-                           .press_point = press.position,
-                           .press_cell = *cell,
-                           .pane = std::move(pane)};
+  SelectionGesture gesture{.button = press.button, .press = *place, .pane = std::move(pane)};
   const bool opens_item = is_left && held == vantor::Modifiers{.control = true};
   const bool is_ours = held.shift || (held.control && !held.alt);
-  if (!is_ours) gesture.report = mouse_report_context(*terminal.lock(), *cell, held);
+  if (!is_ours) gesture.report = mouse_report_context(*terminal.lock(), place->cell, held);
   if (!is_left && !gesture.report) return std::nullopt;
   if (held.shift && held.alt) return std::nullopt;
-  if (opens_item) gesture.item = find_screen_item(view.content, *cell);
+  if (opens_item && place->character)
+    gesture.item = find_screen_item(view.content, *place->character);
 
   if (is_left && !held.alt) {
-    ScreenCellPlace start = held.shift ? *cell : nearest_boundary(metrics, *cell, press.position);
+    ScreenCellPlace start = held.shift ? corner_of_block(*place) : place->range.start;
     view.selection = ScreenSelection{.anchor = start, .is_block = held.shift};
     if (!held.shift) view.selection->head = start;
     view.selecting = true;
@@ -143,50 +157,58 @@ std::optional<SelectionGesture> press_on_screen(ScreenViewState& view, const Cel
   return gesture;
 }
 
-bool drag_selection_to(SelectionGesture& gesture, ScreenViewState& view, const CellMetrics& metrics,
-                       vantor::Point point) {
+static bool has_left(const PointedText& press, const std::optional<PointedText>& place) {
   constexpr float tremble = 2;
-  vantor::Point way = point - gesture.press_point;
-  bool has_left = pixel_to_cell(metrics, point) != gesture.press_cell ||
-                  std::abs(way.x) >= tremble || std::abs(way.y) >= tremble;
-  if (has_left) {
+  if (!place || place->cell != press.cell) return true;
+  const vantor::Point way = place->point - press.point;
+  return std::abs(way.x) >= tremble || std::abs(way.y) >= tremble;
+}
+
+bool drag_selection_to(SelectionGesture& gesture, ScreenViewState& view,
+                       const std::optional<PointedText>& place) {
+  if (has_left(gesture.press, place)) {
     gesture.moved = true;
     gesture.item.reset();
     gesture.report.reset();
   }
-  if (!gesture.moved || gesture.button != MouseButton::Left || !view.selection || !view.selecting)
+  if (!gesture.moved || gesture.button != MouseButton::Left || !view.selection || !view.selecting ||
+      !place)
     return false;
-  auto place = selected_place(metrics, point, view.selection->is_block);
-  if (!place || place == view.selection->head) return false;
-  view.selection->head = place;
-  return true;
+  ScreenSelection now = *view.selection;
+  if (now.is_block) {
+    now.head = corner_of_block(*place);
+  } else {
+    now.anchor = std::min(gesture.press.range.start, place->range.start);
+    now.head = std::max(gesture.press.range.end, place->range.end);
+  }
+  return std::exchange(view.selection, now) != now;
 }
 
 ReleaseOutcome finish_selection_gesture(SelectionGesture gesture, ScreenViewState& view,
-                                        const CellMetrics& metrics, headless::Terminal& terminal,
+                                        const std::optional<PointedText>& place,
+                                        headless::Terminal& terminal,
                                         const vantor::ButtonRelease& release,
                                         const ActivePaneKey& pane) {
-  drag_selection_to(gesture, view, metrics, release.position);
+  drag_selection_to(gesture, view, place);
   const bool was_selecting = std::exchange(view.selecting, false);
   if (gesture.pane != pane) return {};
 
   if (gesture.moved) {
     if (!was_selecting) return {};
-    if (auto text = selection_text_from_rows(view.selection, view.content.rows))
-      return CopyText{*std::move(text)};
+    if (auto text = selected_text(view, terminal)) return CopyText{*std::move(text)};
     return {};
   }
 
   if (was_selecting) view.selection.reset();  // nothing was marked
   if (gesture.report) {
-    std::optional<ScreenCellPlace> cell = pixel_to_cell(metrics, release.position);
-    if (!cell || gesture.report != mouse_report_context(*terminal.lock(), *cell, release.modifiers))
+    if (!place ||
+        gesture.report != mouse_report_context(*terminal.lock(), place->cell, release.modifiers))
       return {};
-    auto bytes = encode_mouse_click(*gesture.report, release.button, *cell);
+    auto bytes = encode_mouse_click(*gesture.report, release.button, place->cell);
     return bytes ? ReleaseOutcome(SendReport{*std::move(bytes)}) : ReleaseOutcome();
   }
   if (!gesture.item) return {};
-  OpenItem pressed{*std::move(gesture.item), gesture.press_cell, std::move(gesture.pane),
+  OpenItem pressed{*std::move(gesture.item), *gesture.press.character, std::move(gesture.pane),
                    std::move(gesture.file)};
   return is_still_there(pressed, pane, view.content) ? ReleaseOutcome(std::move(pressed))
                                                      : ReleaseOutcome();

@@ -1,12 +1,15 @@
 // What the user has marked on the screen, and the presses and drags that mark it.
 //
-//   press     gesture = press_on_screen(view, metrics, press, pane, ...)
-//   move      if (gesture && drag_selection_to(*gesture, view, metrics, move.position)) draw again
+//   press     gesture = press_on_screen(view, pointed_text(metrics, press.position), ...)
+//   move      if (gesture && drag_selection_to(*gesture, view, pointed_text(...))) draw again
 //   release   finish_selection_gesture(*gesture, ...) says what is to be done
+//
+// What is selected are cells, also where formulas are drawn in place of their text.
 //
 // The gesture is the window's; everything else that the window does drops it. The terminal
 // has a selection of its own (`brindle_terminal/selection.h`), which isn't used here.
 #pragma once
+#include <algorithm>
 #include <optional>
 #include <span>
 #include <string>
@@ -16,20 +19,34 @@
 #include "corvel/screen/cell_metrics.h"
 #include "corvel/screen/mouse_report.h"
 #include "corvel/screen/open_item.h"
-#include "headless/terminal/screen_content.h"
+#include "headless/terminal/export_screen.h"
 #include "vantor/values/input_event.h"
 
 namespace corvel {
 
 struct ScreenViewState;
 
-/// From where the button was pressed to where the pointer has moved. In a block these are
-/// cells, both included; else places between cells: column 3 lies before the fourth one.
+/// From one place between cells to another: column 3 lies before the fourth cell.
+struct CellRange {
+  ScreenCellPlace start;
+  ScreenCellPlace end;
+  friend bool operator==(const CellRange&, const CellRange&) = default;
+};
+
+/// What lies between the press of the button and the pointer. In a block these are cells, both
+/// included; else places between cells. Rows above the view are negative: formulas and the text
+/// around them can be scrolled to there.
 struct ScreenSelection {
   ScreenCellPlace anchor;
   /// None in a block whose pointer hasn't moved yet.
   std::optional<ScreenCellPlace> head;
   bool is_block = false;
+
+  /// In the order in which one reads.
+  CellRange range() const {
+    const ScreenCellPlace other = head.value_or(anchor);
+    return {std::min(anchor, other), std::max(anchor, other)};
+  }
   friend bool operator==(const ScreenSelection&, const ScreenSelection&) = default;
 };
 
@@ -44,15 +61,32 @@ struct ColumnRange {
 ColumnRange selected_columns(const ScreenSelection& selection, int row,
                              const headless::ScreenRow& content);
 
-/// The selected text as it is to be copied. None when there is none.
-std::optional<std::string> selection_text_from_rows(const std::optional<ScreenSelection>& selection,
-                                                    std::span<const headless::ScreenRow> rows);
+/// The selected text as it is to be copied. None when there is none. `above` are the last lines
+/// above the view, as far as it reaches there.
+std::optional<std::string> selection_text_from_rows(
+    const std::optional<ScreenSelection>& selection, std::span<const headless::ScreenRow> rows,
+    std::span<const headless::HistoryLine> above = {});
+/// The same for the terminal that is shown.
+std::optional<std::string> selected_text(const ScreenViewState& view, headless::Terminal& terminal);
+
+/// What the pointer is on.
+struct PointedText {
+  vantor::Point point;
+  /// Of the grid, whatever is drawn there: what programs are told.
+  ScreenCellPlace cell;
+  /// The one whose character is seen there.
+  std::optional<ScreenCellPlace> character;
+  /// Where a selection begins or ends there: a place between two characters, or all of a formula,
+  /// which is then a part of it.
+  CellRange range;
+};
+/// For text that stands in its cells. None outside of them.
+std::optional<PointedText> pointed_text(const CellMetrics& metrics, vantor::Point point);
 
 /// A button that is held over the screen.
 struct SelectionGesture {
   vantor::MouseButton button = vantor::MouseButton::Left;
-  vantor::Point press_point;
-  ScreenCellPlace press_cell;
+  PointedText press;
   /// The pane that was shown at the press.
   ActivePaneKey pane;
   /// How the pane's program is told of the click. None for a selection, which every press
@@ -66,14 +100,15 @@ struct SelectionGesture {
 };
 
 /// None where the press does nothing.
-std::optional<SelectionGesture> press_on_screen(ScreenViewState& view, const CellMetrics& metrics,
+std::optional<SelectionGesture> press_on_screen(ScreenViewState& view,
+                                                const std::optional<PointedText>& place,
                                                 headless::Terminal& terminal,
                                                 const vantor::ButtonPress& press,
                                                 ActivePaneKey pane);
 
 /// Returns whether the selection has changed.
-bool drag_selection_to(SelectionGesture& gesture, ScreenViewState& view, const CellMetrics& metrics,
-                       vantor::Point point);
+bool drag_selection_to(SelectionGesture& gesture, ScreenViewState& view,
+                       const std::optional<PointedText>& place);
 
 // What a release asks of the window.
 struct CopyText {
@@ -87,7 +122,8 @@ using ReleaseOutcome = std::variant<std::monostate, CopyText, OpenItem, SendRepo
 
 /// Ends the gesture. `pane` is the one that is shown now.
 ReleaseOutcome finish_selection_gesture(SelectionGesture gesture, ScreenViewState& view,
-                                        const CellMetrics& metrics, headless::Terminal& terminal,
+                                        const std::optional<PointedText>& place,
+                                        headless::Terminal& terminal,
                                         const vantor::ButtonRelease& release,
                                         const ActivePaneKey& pane);
 

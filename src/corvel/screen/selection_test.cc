@@ -28,17 +28,17 @@ class SelectionTest : public testing::Test {
   }
 
   void press(Point at, Modifiers held = {}, MouseButton button = MouseButton::Left) {
-    gesture = press_on_screen(view, metrics, *terminal,
+    gesture = press_on_screen(view, pointed_text(metrics, at), *terminal,
                               {.button = button, .position = at, .modifiers = held}, pane);
   }
   void move(Point to) {
-    if (gesture) drag_selection_to(*gesture, view, metrics, to);
+    if (gesture) drag_selection_to(*gesture, view, pointed_text(metrics, to));
   }
   ReleaseOutcome release(Point at, Modifiers held = {}) {
     if (!gesture) return {};
     vantor::ButtonRelease event{.button = gesture->button, .position = at, .modifiers = held};
-    return finish_selection_gesture(*std::exchange(gesture, {}), view, metrics, *terminal, event,
-                                    pane);
+    return finish_selection_gesture(*std::exchange(gesture, {}), view, pointed_text(metrics, at),
+                                    *terminal, event, pane);
   }
   /// What a drag copies; "-" for nothing.
   std::string drag(Point from, Point to, Modifiers held = {}) {
@@ -158,6 +158,16 @@ TEST_F(SelectionTest, StaysInTheHistoryWhileAProgramPrints) {
   select();
   feed("\r\nnine\r\nten");
   EXPECT_FALSE(view.selection) << "the history is full: the view moves with it";
+}
+
+TEST_F(SelectionTest, ReachesLinesAboveTheView) {
+  show("one\r\ntwo\r\nthree\r\nfour\r\nfive\r\nsix\r\nseven");
+  view.selection = ScreenSelection{.anchor = {-1, 1}, .head = ScreenCellPlace{0, 2}};
+  EXPECT_EQ(selected_text(view, *terminal), "wo\nth");
+  terminal->lock()->feed_bytes("\r\neight", {});
+  EXPECT_EQ(selected_text(view, *terminal), "wo\nth") << "what was seen";
+  view.selection->anchor.row = -3;
+  EXPECT_EQ(selected_text(view, *terminal), std::nullopt) << "there was no such line";
 }
 
 TEST_F(SelectionTest, KeepsTheLastPlaceInsideTheScreen) {

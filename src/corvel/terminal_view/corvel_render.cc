@@ -146,12 +146,7 @@ void Corvel::listen_to_pointer(vantor::Div& root, Context& cx) {
       .on_mouse_down(MouseButton::Middle, call(&Corvel::on_press, cx))
       .on_mouse_down(MouseButton::Right, call(&Corvel::on_press, cx))
       .on_mouse_move(call(&Corvel::on_move, cx))
-      // Also over formulas that have nothing to scroll.
-      .on_any<vantor::WheelScroll>([turn = call(&Corvel::on_wheel, cx)](
-                                       const vantor::WheelScroll& event, DispatchPhase phase,
-                                       vantor::HitboxId terminal, Window& window, App& app) {
-        if (phase == DispatchPhase::Bubble && window.is_hit(terminal)) turn(event, window, app);
-      })
+      .on_scroll_wheel(call(&Corvel::on_wheel, cx))
       // Wherever the button is let go.
       .on_any<ButtonRelease>([release](const ButtonRelease& event, DispatchPhase phase,
                                        vantor::HitboxId, Window& window, App& app) {

@@ -16,7 +16,7 @@ struct OpenableItemsTest : ::testing::Test, ShownWithoutWindow {
     SelectionGesture gesture{.pane = shown->key(),
                              .item = find_screen_item(shown.screen().content, {0, 0})};
     items.note_press(gesture, shown);
-    return {gesture.item.value(), gesture.press_cell, gesture.pane, gesture.file};
+    return {gesture.item.value(), gesture.press.cell, gesture.pane, gesture.file};
   }
 
   OpenableItems items{[](OpenFile, vantor::App&) {}};

@@ -2,11 +2,19 @@
 
 namespace corvel {
 
+/// As it is seen: formulas move the text around them.
+std::optional<PointedText> TerminalPointer::text_at(vantor::Point place) const {
+  std::optional<PointedText> text = pointed_text(metrics_, place);
+  if (text) shown_.formulas()->point_at_text(*text);
+  return text;
+}
+
 // ---- Buttons ----
 
 void TerminalPointer::press(const vantor::ButtonPress& press) {
   let_go();
-  gesture_ = press_on_screen(shown_.screen(), metrics_, shown_->terminal(), press, shown_->key());
+  gesture_ = press_on_screen(shown_.screen(), text_at(press.position), shown_->terminal(), press,
+                             shown_->key());
   if (gesture_) items_.note_press(*gesture_, shown_);
 }
 
@@ -17,13 +25,13 @@ std::optional<vantor::MouseButton> TerminalPointer::button() const {
 bool TerminalPointer::drag(const vantor::PointerMove& move) {
   // It was let go where nobody saw it.
   if (move.pressed_button != gesture_->button) return discard_selection();
-  return drag_selection_to(*gesture_, shown_.screen(), metrics_, move.position);
+  return drag_selection_to(*gesture_, shown_.screen(), text_at(move.position));
 }
 
 PointerEffect TerminalPointer::release(const vantor::ButtonRelease& release) {
-  ReleaseOutcome outcome =
-      finish_selection_gesture(*std::exchange(gesture_, std::nullopt), shown_.screen(), metrics_,
-                               shown_->terminal(), release, shown_->key());
+  ReleaseOutcome outcome = finish_selection_gesture(*std::exchange(gesture_, std::nullopt),
+                                                    shown_.screen(), text_at(release.position),
+                                                    shown_->terminal(), release, shown_->key());
   return std::visit([](auto& what) -> PointerEffect { return std::move(what); }, outcome);
 }
 
@@ -36,13 +44,12 @@ void TerminalPointer::let_go() {
 
 bool TerminalPointer::hover(std::optional<vantor::Point> place) {
   const bool is_dragged = gesture_ && gesture_->moved;
-  return shown_.screen().hover(place && !is_dragged ? pixel_to_cell(metrics_, *place)
-                                                    : std::nullopt);
+  const std::optional<PointedText> text = place && !is_dragged ? text_at(*place) : std::nullopt;
+  return shown_.screen().hover(text ? text->character : std::nullopt);
 }
 
 std::optional<std::string> TerminalPointer::selected_text() const {
-  auto text = selection_text_from_rows(shown_.screen().selection, shown_.screen().content.rows);
-  return text ? text : shown_.formulas()->selected_text();
+  return shown_ ? corvel::selected_text(shown_.screen(), shown_->terminal()) : std::nullopt;
 }
 
 bool TerminalPointer::discard_selection() {

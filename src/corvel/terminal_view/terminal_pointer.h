@@ -66,6 +66,8 @@ class TerminalPointer {
   void leave();
 
  private:
+  std::optional<PointedText> text_at(vantor::Point place) const;
+
   ShownPane& shown_;
   const CellMetrics& metrics_;
   std::optional<SelectionGesture> gesture_;

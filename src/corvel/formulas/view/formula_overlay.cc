@@ -19,8 +19,8 @@ void FormulaOverlay::prepare_frame(const ScreenViewState& view,
                                    const std::optional<FormulaLayout>& layout,
                                    vantor::Window& window, vantor::App& app) {
   frame_ = {};
-  // There is one selection at a time.
-  if (view.selection) screen_.reader.selection.reset();
+  selected_.reset();
+  if (view.selection) selected_ = view.selection->range();
   if (!layout || layout->colors.foreground == layout->colors.background) return;
   layout_ = *layout;
   screen_.update(view.content, layout_, typesetting_->cache);
@@ -28,18 +28,15 @@ void FormulaOverlay::prepare_frame(const ScreenViewState& view,
   frame_ = screen_.place(layout_.metrics);
   if (!frame_.panel) return;
   window_size_ = window.viewport_size();
-  // What can't be scrolled here scrolls the terminal. The source is the terminal's own text.
-  hitbox_ = window
-                .insert_hitbox(bounds_of(*frame_.panel), screen_.reader.shows_source
-                                                             ? vantor::HitboxBehavior::Normal
-                                                             : vantor::HitboxBehavior::BlockHover)
-                .id;
+  hitbox_ = window.insert_hitbox(bounds_of(*frame_.panel), vantor::HitboxBehavior::Normal).id;
 }
 
-std::optional<std::string> FormulaOverlay::selected_text() const {
-  const FormulaReader& reader = screen_.reader;
-  if (!frame_.panel || !reader.selection) return std::nullopt;
-  return std::string(reader.selected_source_text(frame_.panel->block->text));
+std::vector<const FormulaPlacement*> FormulaOverlay::shown_blocks() const {
+  std::vector<const FormulaPlacement*> shown;
+  if (screen_.reader.shows_source) return shown;
+  for (const FormulaPlacement& placed : frame_.blocks) shown.push_back(&placed);
+  if (frame_.panel) shown.push_back(&*frame_.panel);
+  return shown;
 }
 
 // ---- Places ----

@@ -1,5 +1,5 @@
-// Shows the formulas of a terminal over its screen, and lets somebody scroll, select and copy
-// those at its end. Whoever owns a ScreenViewState keeps one beside it:
+// Shows the formulas of a terminal over its screen, and lets somebody scroll and copy those at its
+// end. Whoever owns a ScreenViewState keeps one beside it:
 //
 //   auto terminal = pane.terminal().lock();
 //   overlay->read(*terminal, view.content, view.sync(*terminal));
@@ -10,6 +10,7 @@
 #pragma once
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "corvel/formulas/formula_screen.h"
 #include "corvel/formulas/typesetting.h"
@@ -32,8 +33,9 @@ class FormulaOverlay final : public FormulaLayer,
   /// So many lines of the history are read here: the terminal scrolls on from there.
   int lines_above() const { return frame_.panel ? screen_.lines_above(*frame_.panel) : 0; }
 
-  /// What is marked in the panel, in place of the terminal's own selection.
-  std::optional<std::string> selected_text() const;
+  /// Where formulas are seen, text stands elsewhere than in its cells: corrects which one the
+  /// pointer is on.
+  void point_at_text(PointedText& pointed) const;
 
   void prepare_frame(const ScreenViewState& view, const std::optional<FormulaLayout>& layout,
                      vantor::Window& window, vantor::App& app) override;
@@ -50,8 +52,13 @@ class FormulaOverlay final : public FormulaLayer,
   void paint_text(const FormulaPlacement& placed, ScreenPainter& painter,
                   vantor::Window& window) const;
   void paint_formulas(const FormulaPlacement& placed, vantor::Window& window) const;
-  void paint_selection(ScreenPainter& painter, vantor::Window& window) const;
+  /// What is selected of its text, and what can be opened.
+  void paint_marks(const FormulaPlacement& placed, ScreenPainter& painter,
+                   vantor::Window& window) const;
   void paint_buttons(vantor::Window& window) const;
+
+  /// All blocks in which formulas are seen.
+  std::vector<const FormulaPlacement*> shown_blocks() const;
 
   // Places in the window, in logical pixels.
   vantor::Bounds bounds_of(const FormulaPlacement& placed) const;
@@ -78,25 +85,23 @@ class FormulaOverlay final : public FormulaLayer,
                   vantor::Window& window);
   Taken on_press(const vantor::ButtonPress& press, bool is_over, vantor::App& app);
   Taken on_move(const vantor::PointerMove& move, bool is_over, vantor::App& app);
-  Taken follow_pointer(const vantor::PointerMove& move, bool is_over);
-  Taken on_release(const vantor::ButtonRelease& release, bool is_over, vantor::App& app);
   Taken on_wheel(const vantor::WheelScroll& wheel, bool is_over, vantor::App& app);
   Taken on_leave(const vantor::PointerLeave& leave, bool is_over, vantor::App& app);
-  /// In device pixels from the block's upper left corner, wherever the panel is scrolled to.
-  vantor::DevicePoint place_in_panel(vantor::Point point) const;
+  /// In device pixels from the block's upper left corner, wherever it's scrolled to.
+  vantor::DevicePoint place_in(const FormulaPlacement& placed, vantor::Point point) const;
 
   const std::shared_ptr<Typesetting> typesetting_;
   FormulaScreen screen_;
   // Of the frame that is seen.
   FormulaLayout layout_;
   FormulaFrame frame_;
+  std::optional<CellRange> selected_;
   vantor::HitboxId hitbox_ = vantor::HitboxId::None;
   /// How far the window is, which has a button in its corner.
   vantor::Size window_size_;
 
   /// The buttons come when the pointer does, so that the text loses nothing by them.
   enum class Pointer { Away, Over, AtStrip } pointer_ = Pointer::Away;
-  vantor::Point press_point_;
 };
 
 }  // namespace corvel

@@ -72,16 +72,30 @@ TEST_F(FormulaOverlayTest, ShowsTheSourceInstead) {
   EXPECT_FALSE(sees("TeX")) << "the pointer went elsewhere";
 }
 
-TEST_F(FormulaOverlayTest, CopiesWhatIsMarked) {
+TEST_F(FormulaOverlayTest, MarksAndCopiesWhatIsSelected) {
   show("\\(x\\) is\r\n\\(y\\)\r\nend");
   auto copied = [&] { return shown.platform->read_text_from_clipboard().value().value_or(""); };
   shown.click({160, 70});
   EXPECT_EQ(copied(), "\\(x\\) is\n\\(y\\)\nend") << "all of it";
-  shown.press({22, 30});
-  shown.move({46, 30}, vantor::MouseButton::Left);
-  EXPECT_TRUE(sees("quad 19,20 26x20 #1c2024 26%")) << shown.seen();
-  shown.release({46, 30});
+  shown.update([](TerminalPage& page, auto& cx) {
+    page.view->selection = ScreenSelection{.anchor = {0, 0}, .head = ScreenCellPlace{0, 7}};
+    cx.notify();
+  });
+  shown.draw();
+  EXPECT_TRUE(sees("image") && sees("quad 19,20 26x20 #1c2024 26%")) << shown.seen();
+  shown.click({160, 70});
   EXPECT_EQ(copied(), "\\(x\\) i");
+}
+
+TEST_F(FormulaOverlayTest, UnderlinesLinksWhereTheyAreSeen) {
+  show("\\(x\\) http://a.b/c");
+  EXPECT_TRUE(sees("quad 38,39 84x1 #0c4ba9")) << shown.seen();
+  shown.update([](TerminalPage& page, auto& cx) {
+    page.view->hover(ScreenCellPlace{0, 8});
+    cx.notify();
+  });
+  shown.draw();
+  EXPECT_TRUE(sees("image") && sees("quad 38,38 84x2 #005c52")) << shown.seen();
 }
 
 TEST_F(FormulaOverlayTest, LeavesTheTextAroundAsItLooks) {

@@ -14,17 +14,15 @@ using vantor::Point;
 static const vantor::Hsla button_tint = vantor::color_from_rgba_hex(0x4F96AD27);
 
 void FormulaOverlay::paint(ScreenPainter& painter, vantor::Window& window, vantor::App&) {
-  if (!screen_.reader.shows_source) {
-    std::vector<const FormulaPlacement*> all;
-    for (const FormulaPlacement& placed : frame_.blocks) all.push_back(&placed);
-    if (frame_.panel) all.push_back(&*frame_.panel);
+  const std::vector<const FormulaPlacement*> shown = shown_blocks();
+  if (!shown.empty()) {
     painter.paint_together([&] {
-      for (const FormulaPlacement* placed : all) paint_text(*placed, painter, window);
+      for (const FormulaPlacement* placed : shown) paint_text(*placed, painter, window);
     });
-    for (const FormulaPlacement* placed : all) paint_formulas(*placed, window);
   }
+  for (const FormulaPlacement* placed : shown) paint_formulas(*placed, window);
+  for (const FormulaPlacement* placed : shown) paint_marks(*placed, painter, window);
   if (!frame_.panel) return;
-  if (!screen_.reader.shows_source) paint_selection(painter, window);
   if (!window.is_hovered(hitbox_)) pointer_ = Pointer::Away;
   paint_buttons(window);
   listen(window);
@@ -35,10 +33,10 @@ void FormulaOverlay::paint_text(const FormulaPlacement& placed, ScreenPainter& p
   const Bounds bounds = bounds_of(placed);
   window.insert_quad(fill(bounds, ground()));
   vantor::Scoped clip = window.clip_to(bounds);
+  const auto left = static_cast<int>(layout_.metrics.column_left(0));
   for (const FlowItem& item : placed.block->items) {
     if (item.formula || !placed.shows(item)) continue;
-    painter.paint_line(item.cells, {static_cast<int>(layout_.metrics.column_left(0)) + item.x,
-                                    placed.top + item.y - placed.offset});
+    painter.paint_line(item.cells, {left + item.x, placed.top + item.y - placed.offset});
   }
 }
 
@@ -72,19 +70,28 @@ void FormulaOverlay::paint_formulas(const FormulaPlacement& placed, vantor::Wind
   }
 }
 
-void FormulaOverlay::paint_selection(ScreenPainter& painter, vantor::Window& window) const {
-  const FormulaPlacement& panel = *frame_.panel;
-  const Bounds bounds = bounds_of(panel);
+void FormulaOverlay::paint_marks(const FormulaPlacement& placed, ScreenPainter& painter,
+                                 vantor::Window& window) const {
+  if (!selected_ && painter.links().empty()) return;
+  const SeenText text = screen_.text_of(*placed.block);
+  const Bounds bounds = bounds_of(placed);
   vantor::Scoped clip = window.clip_to(bounds);
-  const float scale = layout_.metrics.scale;
-  const int width = static_cast<int>(std::lround(bounds.size.width * scale));
-  for (const vantor::DeviceBounds& box : screen_.reader.selection_boxes(*panel.block, width)) {
-    const Point corner{static_cast<float>(box.origin.x),
-                       static_cast<float>(box.origin.y - panel.offset)};
-    window.insert_quad(fill(
-        {bounds.origin + corner * (1 / scale),
-         {static_cast<float>(box.size.width) / scale, static_cast<float>(box.size.height) / scale}},
-        painter.selection_color()));
+  const auto column = static_cast<int>(layout_.metrics.column_left(0));
+  const int top = placed.top - placed.offset;
+  if (selected_) {
+    const float scale = layout_.metrics.scale;
+    const vantor::DeviceSize size{static_cast<int>(std::lround(bounds.size.width * scale)),
+                                  placed.offset + placed.height()};
+    for (const vantor::DeviceBounds& box : text.boxes(*selected_, size)) {
+      const Bounds place{
+          {static_cast<float>(column + box.origin.x), static_cast<float>(top + box.origin.y)},
+          {static_cast<float>(box.size.width), static_cast<float>(box.size.height)}};
+      window.insert_quad(fill(place * (1 / scale), painter.selection_color()));
+    }
+  }
+  for (const LinkRange& link : painter.links()) {
+    for (const auto& [columns, corner] : text.pieces(link.row, {link.first, link.end}))
+      painter.paint_link(link, columns, {column + corner.x, top + corner.y});
   }
 }
 

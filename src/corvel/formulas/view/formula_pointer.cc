@@ -3,12 +3,12 @@
 #include <string>
 #include <utility>
 
+#include "base/trim.h"
 #include "corvel/formulas/view/formula_overlay.h"
 
 namespace corvel {
 
 using vantor::ButtonPress;
-using vantor::ButtonRelease;
 using vantor::PointerMove;
 using vantor::WheelScroll;
 
@@ -21,7 +21,6 @@ void FormulaOverlay::listen(vantor::Window& window) {
   listen_for(&FormulaOverlay::on_move, window);
   listen_for(&FormulaOverlay::on_leave, window);
   if (screen_.reader.shows_source) return;
-  listen_for(&FormulaOverlay::on_release, window);
   listen_for(&FormulaOverlay::on_wheel, window);
 }
 
@@ -39,78 +38,54 @@ void FormulaOverlay::listen_for(Taken (FormulaOverlay::*react)(const Event&, boo
   });
 }
 
-vantor::DevicePoint FormulaOverlay::place_in_panel(vantor::Point point) const {
-  const vantor::Point from_corner =
-      (point - bounds_of(*frame_.panel).origin) * layout_.metrics.scale;
+vantor::DevicePoint FormulaOverlay::place_in(const FormulaPlacement& placed,
+                                             vantor::Point point) const {
+  const vantor::Point from_corner = (point - bounds_of(placed).origin) * layout_.metrics.scale;
   return {static_cast<int>(std::max(from_corner.x, 0.0f)),
-          static_cast<int>(std::max(from_corner.y, 0.0f)) + frame_.panel->offset};
+          static_cast<int>(std::max(from_corner.y, 0.0f)) + placed.offset};
 }
 
+void FormulaOverlay::point_at_text(PointedText& pointed) const {
+  for (const FormulaPlacement* placed : shown_blocks()) {
+    if (!bounds_of(*placed).contains(pointed.point)) continue;
+    const auto [x, y] = place_in(*placed, pointed.point);
+    screen_.text_of(*placed->block).point_at(x, y, pointed);
+  }
+}
+
+/// All but the buttons is the terminal's text, which is marked as everywhere.
 FormulaOverlay::Taken FormulaOverlay::on_press(const ButtonPress& press, bool is_over,
                                                vantor::App& app) {
-  if (!is_over) return Taken::No;
-  FormulaReader& reader = screen_.reader;
-  const MathBlock& panel = *frame_.panel->block;
   std::optional<Button> pressed;
   for (const PlacedButton& placed : buttons()) {
     if (placed.bounds.contains(press.position)) pressed = placed.button;
   }
-  if (reader.shows_source && !pressed) return Taken::No;
+  if (!is_over || !pressed) return Taken::No;
   if (press.button != vantor::MouseButton::Left) return Taken::Quietly;
-  if (pressed == Button::Source) {
-    reader.leave();
-    reader.shows_source = !reader.shows_source;
-  } else if (pressed == Button::Copy) {
-    copy(reader.selected_source_text(panel.text), app);
-  } else if (pressed == Button::End) {
-    reader.leave();
-  } else {
-    press_point_ = press.position;
-    pointer_ = Pointer::Away;
-    const auto [x, y] = place_in_panel(press.position);
-    reader.begin_selection(panel, x, y);
+  FormulaReader& reader = screen_.reader;
+  if (pressed == Button::Copy) {
+    const MathBlock& panel = *frame_.panel->block;
+    const ByteRange part = selected_ ? screen_.text_of(panel).bytes_in(*selected_) : ByteRange();
+    const std::string_view text = panel.text;
+    // Blank rows at its edges only have room for formulas.
+    copy(part.is_empty() ? base::trim(text) : text.substr(part.start, part.end - part.start), app);
+    return Taken::Quietly;
   }
+  reader.leave();
+  if (pressed == Button::Source) reader.shows_source = !reader.shows_source;
   return Taken::WithChange;
 }
 
 FormulaOverlay::Taken FormulaOverlay::on_move(const PointerMove& move, bool is_over, vantor::App&) {
-  FormulaReader& reader = screen_.reader;
-  if (!reader.drag_origin) return follow_pointer(move, is_over);
-  if (move.pressed_button != vantor::MouseButton::Left) {
-    reader.drag_origin.reset();
-    return Taken::Quietly;
-  }
-  const auto [x, y] = place_in_panel(move.position);
-  const std::optional<ByteRange> before = reader.selection;
-  reader.extend_selection(*frame_.panel->block, x, y);
-  return reader.selection == before ? Taken::Quietly : Taken::WithChange;
-}
-
-FormulaOverlay::Taken FormulaOverlay::follow_pointer(const PointerMove& move, bool is_over) {
   Pointer now = Pointer::Away;
   if (is_over && !move.pressed_button)
     now = button_strip().contains(move.position) ? Pointer::AtStrip : Pointer::Over;
-  const bool has_changed = std::exchange(pointer_, now) != now;
-  if (is_over && !screen_.reader.shows_source)
-    return has_changed ? Taken::WithChange : Taken::Quietly;
-  return has_changed ? Taken::NoWithChange : Taken::No;
+  return std::exchange(pointer_, now) != now ? Taken::NoWithChange : Taken::No;
 }
 
 FormulaOverlay::Taken FormulaOverlay::on_leave(const vantor::PointerLeave&, bool, vantor::App&) {
   const bool was_there = std::exchange(pointer_, Pointer::Away) != Pointer::Away;
   return was_there ? Taken::NoWithChange : Taken::No;
-}
-
-/// What was dragged over is copied, as everywhere in the terminal.
-FormulaOverlay::Taken FormulaOverlay::on_release(const ButtonRelease& release, bool is_over,
-                                                 vantor::App& app) {
-  constexpr float tremble = 2;
-  if (!screen_.reader.drag_origin) return is_over ? Taken::Quietly : Taken::No;
-  screen_.reader.drag_origin.reset();
-  const vantor::Point way = release.position - press_point_;
-  if (std::max(std::abs(way.x), std::abs(way.y)) < tremble) return Taken::Quietly;
-  if (std::optional<std::string> text = selected_text()) copy(*text, app);
-  return Taken::Quietly;
 }
 
 /// What can't be moved lets the terminal scroll.
@@ -122,7 +97,7 @@ FormulaOverlay::Taken FormulaOverlay::on_wheel(const WheelScroll& wheel, bool is
   if (wheel.modifiers.shift && delta.x == 0) std::swap(delta.x, delta.y);
   bool has_moved = false;
   if (delta.x != 0) {
-    has_moved = screen_.scroll_sideways(*frame_.panel, place_in_panel(wheel.position).y,
+    has_moved = screen_.scroll_sideways(*frame_.panel, place_in(*frame_.panel, wheel.position).y,
                                         static_cast<int>(std::lround(delta.x)));
   } else if (delta.y != 0) {
     has_moved = screen_.scroll(*frame_.panel, static_cast<int>(std::lround(delta.y)));
