@@ -18,6 +18,8 @@ using vantor::SharedText;
 using vantor::TextEntry;
 
 AnyElement ServersView::render(Window& window, Context& cx) {
+  if (unread_)
+    unread_->see(window.is_active() ? Sight::At::Front : Sight::At::Nothing, cx.app().now());
   const SheetContext sheet = sheet_context(shelf_, window);
   const SheetInsets insets = shelf_.insets(window);
   Div& content = div()

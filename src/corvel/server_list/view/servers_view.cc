@@ -59,7 +59,7 @@ void ServersView::return_to_list(std::string notice, Window& window, Context& cx
   pages_.seen.renew(window);
   if (notice.empty()) return;
   door_.notice = std::move(notice);
-  typed_ahead_.begin(cx.app().now());
+  unread_.emplace();
 }
 
 void ServersView::show_notice(std::string text, Context& cx) {
@@ -126,7 +126,11 @@ void ServersView::place_focus(Window& window) {
 // ---- Keys ----
 
 void ServersView::capture_key(const vantor::KeyPress& press, Window& window, Context& cx) {
-  if (typed_ahead_.takes_key(cx.app().now())) return cx.app().stop_propagation();
+  if (unread_) {
+    unread_->press(press.pressed_at, press.is_held);
+    if (!unread_->has_read()) return cx.app().stop_propagation();
+    unread_.reset();
+  }
   if (shelf_.handle_key(press, window)) return cx.app().stop_propagation();
   PasteMatch match = paste_latch_.match_ctrl_v(press);
   if (match == PasteMatch::NoMatch) return;

@@ -20,7 +20,7 @@
 #include "corvel/server_pages/view/server_pages.h"
 #include "corvel/server_settings/view/headless_view.h"
 #include "corvel/servers/server_choice.h"
-#include "corvel/typing/typed_ahead.h"
+#include "corvel/typing/sight.h"
 #include "vantor/elements/list.h"
 #include "vantor/window/window.h"
 
@@ -118,7 +118,8 @@ class ServersView {
 
   Shelf shelf_;
   PasteLatch paste_latch_;
-  TypedAhead typed_ahead_;
+  /// Until the user can have read why they are back here.
+  std::optional<Sight> unread_;
 
   ServerLists lists_;
   vantor::ListState list_{0, vantor::ListAlignment::Top, 200};
