@@ -329,8 +329,10 @@ Node Parser::read_character() {
     skip_space();
     return space(4.5);
   }
-  const Font font = find_char(Font::Main, character) ? Font::Main : symbol_of(character).font;
-  return symbol({character, Atom::Ord, font});
+  if (find_char(Font::Main, character)) return symbol({character});
+  // As in a formula: the dot of "kg·m" has another number there.
+  const SymbolMeaning meaning = symbol_of(character);
+  return symbol({meaning.character, Atom::Ord, meaning.font});
 }
 
 // ---- Scripts ----

@@ -66,6 +66,7 @@ TEST(Typesetter, RefusesWhatItCannotDraw) {
   Typesetter typesetter;
   for (const char* source : {"\\foo{x}", "a & b", "\\frac{a}", "\\left(x", " ", "{}", "漢"})
     EXPECT_FALSE(typesetter.draw(source, {})) << source;
+  EXPECT_TRUE(typesetter.draw("\\text{kg·m}", {})) << "a dot that only formulas have";
   EXPECT_FALSE(typesetter.draw(std::string(2000, 'm'), {.font_px = 14})) << "too wide";
   EXPECT_FALSE(typesetter.draw(std::string(1000, 'm'), {.font_px = 256})) << "too large";
 }
