@@ -139,7 +139,7 @@ TEST(FormulaScreen, ShowsBlocksAboveTheLowestOnlyWhereTheyFit) {
   EXPECT_EQ(seen_after("$ a\n$$\\frac{a}{b}$$\n" + lowest), "0,61 [y]\n145,18 [\\frac{a}{b}]\n");
   EXPECT_EQ(seen_after("$ a\n\n$$\n\\frac{a}{b}\n$$\n" + lowest),
             "0,121 [y]\n135,50 [\n\\frac{a}{b}\n]\n");
-  EXPECT_EQ(seen_after("$ a\n$$" + std::string(41, 'x') + "$$\n" + lowest), "0,81 [y]\n")
+  EXPECT_EQ(seen_after("$ a\n$$" + std::string(41, 'X') + "$$\n" + lowest), "0,81 [y]\n")
       << "too wide";
 }
 
@@ -330,7 +330,7 @@ TEST_F(FormulaReaderTest, HidesNoNewText) {
 }
 
 TEST_F(FormulaReaderTest, MovesAFormulaThatIsTooWide) {
-  desk.print("\x1b[2J\x1b[Habc\n$$" + std::string(45, 'x') + "$$\n$ ");
+  desk.print("\x1b[2J\x1b[Habc\n$$" + std::string(45, 'X') + "$$\n$ ");
   const FormulaPlacement panel = *desk.frame.panel;
   const FlowItem& formula = panel.block->items.back();
   EXPECT_FALSE(desk.screen.scroll_sideways(panel, 5, -100)) << "not the text above it";

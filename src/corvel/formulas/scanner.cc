@@ -6,6 +6,7 @@
 
 #include "base/trim.h"
 #include "base/utf8.h"
+#include "corvel/formulas/is_formula.h"
 
 namespace corvel {
 namespace {
@@ -53,9 +54,9 @@ std::string_view first_visible_word(std::string_view text) {
 /// A line that begins like this is code or a command, and no text with formulas.
 bool is_command_line(std::string_view text) {
   constexpr std::string_view commands[] = {
-      "rg",     "sh",     "sed",    "awk",    "cat",     "let",        "var",
-      "PS>",    "echo",   "grep",   "perl",   "bash",    "sudo",       "const",
-      "printf", "export", "python", "return", "python3", "Write-Host", "Write-Output"};
+      "rg",     "sh",     "sed",     "awk",        "cat",         "var",   "PS>",
+      "echo",   "grep",   "perl",    "bash",       "sudo",        "const", "printf",
+      "export", "python", "python3", "Write-Host", "Write-Output"};
   std::string_view word = first_word(text);
   return is_one_of(word, commands) || word.ends_with('=') || text.contains(" = /") ||
          (text.size() > 1 && (text.starts_with("//") || text.starts_with("#!")));
@@ -86,7 +87,9 @@ class Scanner {
   void open(Kind kind);
   void close(Kind kind);
   bool may_open() const;
+  bool encloses_formula(const Delimiter& opened, size_t end) const;
   bool stands_free(size_t start, size_t end) const;
+  bool has_own_lines(size_t start, size_t end) const;
 
   const std::string_view text_;
   CodeFence fence_;
@@ -188,14 +191,27 @@ void Scanner::open(Kind kind) {
 }
 
 void Scanner::close(Kind kind) {
-  constexpr size_t most_bytes = 2050;  // up to the closing delimiter
   const std::optional<Delimiter> opened = std::exchange(open_, std::nullopt);
   const size_t end = at_ + 2;
-  if (opened && opened->kind == kind && at_ - opened->start <= most_bytes &&
-      at_ > opened->start + 2 && stands_free(opened->start, end)) {
-    spans_.push_back({opened->start, end, kind != Kind::Inline});
+  if (opened && opened->kind == kind) {
+    if (encloses_formula(*opened, end)) {
+      spans_.push_back({opened->start, end, kind != Kind::Inline});
+      word_ = end;
+    } else if (kind == Kind::Dollar) {
+      // The one before may have ended a formula that began above this text.
+      return open(kind);
+    }
   }
   at_ = end;
+}
+
+bool Scanner::encloses_formula(const Delimiter& opened, size_t end) const {
+  constexpr size_t most_bytes = 2048;
+  std::string_view source = text_.substr(opened.start + 2, end - opened.start - 4);
+  if (source.empty() || source.size() > most_bytes || !stands_free(opened.start, end)) return false;
+  // In the middle of a line, "\[1\]" is a bracket that Markdown was kept from reading.
+  const bool may_be_bracket = opened.kind == Kind::Bracket && !has_own_lines(opened.start, end);
+  return is_formula(source) && (!may_be_bracket || has_mathematics(source));
 }
 
 /// Ordinary code has such delimiters too, but side by side with other signs.
@@ -203,8 +219,21 @@ bool Scanner::stands_free(size_t start, size_t end) const {
   auto may_be_beside = [](char c, std::string_view allowed) {
     return (blanks.contains(c)) || static_cast<unsigned char>(c) >= 0x80 || allowed.contains(c);
   };
-  return (start == 0 || may_be_beside(text_[start - 1], "(*")) &&
-         (end == text_.size() || may_be_beside(text_[end], ")*.,;:!?-"));
+  // "the \(n\)th of all \(x\)'s"
+  constexpr std::string_view endings[] = {"th", "st", "nd", "rd", "s", "'s"};
+  std::string_view behind = text_.substr(end);
+  const auto ending = std::ranges::find_if(
+      endings, [&](std::string_view ending) { return behind.starts_with(ending); });
+  if (ending != std::end(endings)) behind.remove_prefix(ending->size());
+  return (start == 0 || may_be_beside(text_[start - 1], "(*|,")) &&
+         (behind.empty() || may_be_beside(behind.front(), ")*|.,;:!?-%"));
+}
+
+bool Scanner::has_own_lines(size_t start, size_t end) const {
+  const size_t before = text_.substr(0, start).find_last_not_of(" \t");
+  const size_t behind = text_.find_first_not_of(" \t", end);
+  return (before == std::string_view::npos || text_[before] == '\n') &&
+         (behind == std::string_view::npos || text_[behind] == '\n');
 }
 
 }  // namespace

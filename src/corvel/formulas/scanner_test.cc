@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "platform/os/disk.h"
+
 namespace corvel {
 namespace {
 
@@ -22,10 +24,11 @@ TEST(Scanner, FindsWhatStandsBetweenDelimiters) {
     std::string formulas;
   };
   const Case cases[] = {
-      {"each kind", "a \\(x\\) b $$y$$ c \\[z\\]", "\\(x\\)|$$y$$|\\[z\\]|"},
+      {"each kind", "a \\(x\\) b $$y$$ c\n\\[z\\]", "\\(x\\)|$$y$$|\\[z\\]|"},
       {"single dollars", "$x$ and $y$", ""},
       {"three dollars", "$$$x$$$", ""},
       {"over several lines", "$$\nx^2\n$$", "$$\nx^2\n$$|"},
+      {"begun above", "x\n$$\nand all of them\n$$\ny\n$$", "$$\ny\n$$|"},
       {"over a blank line", "$$\n\nx$$", "$$\n\nx$$|"},
       {"a formula in a line ends with it", "\\(a\nb\\) \\(c\\)", "\\(c\\)|"},
       {"another closing delimiter ends it, too", "$$a\\] $$ b $$", "$$ b $$|"},
@@ -34,8 +37,8 @@ TEST(Scanner, FindsWhatStandsBetweenDelimiters) {
       {"escaped", "\\$\\$a\\$\\$ \\\\(x\\\\)", ""},
       {"in quotes", "`$$a$$` ``$$b$$`` $$c$$", "$$c$$|"},
       {"quotes left open, up to a blank line", "a ` b $$x$$\n$$y$$\n\n$$z$$", "$$z$$|"},
-      {"the longest", "$$" + std::string(2048, 'x') + "$$", "$$" + std::string(2048, 'x') + "$$|"},
-      {"too long", "$$" + std::string(2049, 'x') + "$$", ""},
+      {"the longest", "$$" + std::string(2048, 'X') + "$$", "$$" + std::string(2048, 'X') + "$$|"},
+      {"too long", "$$" + std::string(2049, 'X') + "$$", ""},
       {"beside letters beyond ASCII", "равно$$x$$и", "$$x$$|"},
       {"in brackets and before marks", "(\\(x\\)), *\\(y\\)*; \\(z\\)-th",
        "\\(x\\)|\\(y\\)|\\(z\\)|"},
@@ -59,8 +62,30 @@ TEST(Scanner, LeavesCodeAlone) {
            "$ cat $$x$$",
        })
     EXPECT_EQ(found(text), "") << text;
-  EXPECT_EQ(found("$$\necho x\n$$"), "$$\necho x\n$$|") << "a formula that was begun goes on";
+  EXPECT_EQ(found("$$\ny= x\n$$"), "$$\ny= x\n$$|") << "a formula that was begun goes on";
   EXPECT_EQ(found("$$\n$ ls\n$$x$$"), "$$x$$|") << "up to the next prompt";
+}
+
+std::string sample(const std::string& file) {
+  return platform::read_file(FORMULA_SAMPLES "/" + file).value();
+}
+
+TEST(Scanner, FindsAllFormulasOfAnswers) {
+  const std::string text = sample("answers.md");
+  size_t delimiters = 0;
+  for (size_t at = 0; at + 1 < text.size(); ++at) {
+    std::string_view next = std::string_view(text).substr(at, 2);
+    delimiters += next == "$$" || next == "\\(" || next == "\\)" || next == "\\[" || next == "\\]";
+  }
+  EXPECT_EQ(scan_spans(text).size() * 2, delimiters) << found(text);
+}
+
+TEST(Scanner, FindsNoneInCommandsAndManuals) {
+  const std::string text = sample("no_formulas.txt");
+  EXPECT_EQ(found(text), "");
+  // As if the view began there.
+  for (size_t at = text.find('\n'); at != std::string::npos; at = text.find('\n', at + 1))
+    EXPECT_EQ(found(std::string_view(text).substr(at)), "");
 }
 
 TEST(Scanner, SkipsCodeBlocks) {
