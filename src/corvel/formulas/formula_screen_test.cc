@@ -168,6 +168,19 @@ TEST(FormulaScreen, LeavesCommandsThatAreLongerThanARow) {
       << "it begins above the view";
 }
 
+TEST(FormulaScreen, LeavesCommandsOfSeveralLinesAsFarAsTheShellMarksThem) {
+  const std::string prompt = "\x1b]133;A\x07: \x1b]133;B\x07";
+  const std::string output = "\x1b]133;C\x07";
+  const std::string command = prompt + "true &&\ntest \\(a\\)\n";
+  EXPECT_EQ(seen_after(command + output + "\\(x\\)\n" + prompt), "0,41 [x]\n");
+  EXPECT_EQ(seen_after(command + output + command + "ls"), "") << "still typed";
+  EXPECT_EQ(seen_after(command + output + prompt + "\n" + prompt + "ls\n" + output + "\\(x\\)\n"),
+            "0,81 [x]\n")
+      << "one that printed nothing, and one that runs";
+  EXPECT_EQ(seen_after(prompt + "ls\n\\(x\\)\n" + prompt + "ls\n\\(y\\)\n"), "0,61 [y]\n0,21 [x]\n")
+      << "it tells only where its prompts are";
+}
+
 TEST(FormulaScreen, GivesFormulasTheColourOfTheirSource) {
   FormulaDesk desk(40, 8);
   desk.print("\x1b[31m\\(x\\)\x1b[m and \\(y\\)\n$ ");

@@ -13,6 +13,7 @@ namespace corvel {
 using brindle_terminal::Row;
 using brindle_terminal::Term;
 using brindle_terminal::TermMode;
+using parvex::SemanticMark;
 
 static bool has_sign(const headless::ScreenRow& row) {
   return std::ranges::any_of(row.cells, [](const headless::ScreenCell& cell) {
@@ -38,11 +39,36 @@ bool HistoryAbove::may_have_math() const {
   return std::ranges::any_of(has_sign_, std::identity());
 }
 
-void HistoryAbove::note_prompts(const brindle_terminal::Grid& grid) {
-  is_prompt_.resize(static_cast<size_t>(grid.lines()));
-  for (int row = 0; row < grid.lines(); ++row)
-    is_prompt_[static_cast<size_t>(row)] =
-        headless::is_prompt(grid.row(row - grid.display_offset()));
+/// A command reaches from its prompt to the line at which the shell says that the output begins.
+/// Not every shell says so. While a command is typed, the one before it tells.
+void HistoryAbove::note_commands(const brindle_terminal::Grid& grid) {
+  const int oldest = -grid.history_size();
+  const int end = grid.lines() - grid.display_offset();
+  is_command_.assign(static_cast<size_t>(end - oldest), 0);
+  int typed = end;  // the next line of a command whose output hasn't begun
+  auto type_until = [&](int line) {
+    for (; typed < line; ++typed) is_command_[static_cast<size_t>(typed - oldest)] = 1;
+  };
+  bool has_output = false;
+  bool had_output = false;
+  for (int line = oldest; line < end; ++line) {
+    const uint8_t marker = grid.row(line).marker();
+    auto has = [marker](SemanticMark mark) { return (marker & std::to_underlying(mark)) != 0; };
+    // Where nothing was printed, the next prompt stands in the same line.
+    if (has(SemanticMark::OutputStart)) {
+      type_until(line);
+      typed = end;
+      has_output = true;
+    }
+    if (has(SemanticMark::PromptStart)) {
+      if (had_output) type_until(line);
+      had_output = std::exchange(has_output, false);
+      typed = line;
+    }
+    if (has(SemanticMark::PromptStart) || has(SemanticMark::InputStart))
+      is_command_[static_cast<size_t>(line - oldest)] = 1;
+  }
+  if (had_output) type_until(end);
 }
 
 /// The lines that scroll by tell whether the view begins in a code block.
@@ -53,8 +79,9 @@ void HistoryAbove::follow_code(const Term& term, uint64_t scrolled) {
   const auto count = static_cast<int>(scrolled);
   for (int line = -std::min(count, term.grid().history_size()); line < 0; ++line) {
     const Row& row = term.grid().row(line);
-    const bool is_prompt = row.marker() & std::to_underlying(parvex::SemanticMark::PromptStart);
-    if (is_prompt) fence_ = {};
+    constexpr int marks = std::to_underlying(SemanticMark::PromptStart) |
+                          std::to_underlying(SemanticMark::OutputStart);
+    if (row.marker() & marks) fence_ = {};
     auto first = std::ranges::find_if(row.written(),
                                       [](const auto& cell) { return cell.character != U' '; });
     if (first == row.written().end()) continue;
@@ -92,7 +119,7 @@ void HistoryAbove::read(const headless::TerminalState& terminal,
                ? 0
                : static_cast<size_t>(term.grid().history_size() - context.display_offset);
   if (!may_have_math()) return lines_.clear();
-  note_prompts(term.grid());
+  note_commands(term.grid());
   constexpr size_t least_lines = 17;  // as far as a formula may begin above, and one more
   headless::read_history_lines(
       terminal, count_ - std::min(count_, std::max(wanted + 1, least_lines)), lines_);

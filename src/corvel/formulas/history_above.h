@@ -40,26 +40,27 @@ class HistoryAbove {
   /// How many lines lie above the view.
   size_t count() const { return count_; }
   /// The last of them.
-  const std::vector<headless::HistoryLine>& lines() const { return lines_; }
-  /// Whether the shell waits for a command in a row of the view, or did.
-  bool is_prompt(size_t row) const { return is_prompt_[row]; }
+  const std::vector<headless::ScreenRow>& lines() const { return lines_; }
+  /// Whether somebody types a command there, or did, as far as the shell tells. Lines count from
+  /// the oldest one: `count()` is the first of the view.
+  bool is_command(size_t line) const { return is_command_[line]; }
   /// The code block that the view begins in.
   const CodeFence& fence() const { return fence_; }
 
  private:
   void note_signs(const headless::ScreenContent& content);
-  void note_prompts(const brindle_terminal::Grid& grid);
+  void note_commands(const brindle_terminal::Grid& grid);
   void follow_code(const brindle_terminal::Term& term, uint64_t scrolled);
 
   Context context_;
   uint64_t revision_ = 0;
-  // By row of the view.
+  /// By row of the view.
   std::vector<uint8_t> has_sign_;
-  std::vector<uint8_t> is_prompt_;
   bool has_mouse_mode_ = false;
   size_t wanted_ = 0;
   size_t count_ = 0;
-  std::vector<headless::HistoryLine> lines_;
+  std::vector<headless::ScreenRow> lines_;
+  std::vector<uint8_t> is_command_;
   CodeFence fence_;
 };
 

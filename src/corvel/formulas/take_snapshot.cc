@@ -160,13 +160,14 @@ MathSnapshot take_snapshot(const headless::ScreenContent& content, const History
                         .colors = layout.colors};
 
   std::vector<MathRow>& rows = snapshot.rows;
-  auto add = [&](const headless::ScreenRow& row, bool is_prompt) {
-    rows.push_back(is_prompt ? command_row(row.wraps) : read_row(row, layout.colors));
+  size_t line = history.count() - history.lines().size();
+  auto add = [&](const headless::ScreenRow& row) {
+    rows.push_back(history.is_command(line++) ? command_row(row.wraps)
+                                              : read_row(row, layout.colors));
   };
-  for (const headless::HistoryLine& line : history.lines()) add(line.row, line.is_prompt);
+  std::ranges::for_each(history.lines(), add);
   const size_t view_row = rows.size();
-  for (size_t row = 0; row < content.rows.size(); ++row)
-    add(content.rows[row], history.is_prompt(row));
+  std::ranges::for_each(content.rows, add);
 
   const std::span<MathRow> above = std::span(rows).first(view_row);
   const std::span<MathRow> view = std::span(rows).subspan(view_row);

@@ -42,9 +42,9 @@ bool ScreenViewState::sync(headless::TerminalState& terminal) {
   return true;
 }
 
-std::vector<headless::HistoryLine> ScreenViewState::lines_above(
+std::vector<headless::ScreenRow> ScreenViewState::lines_above(
     const headless::TerminalState& terminal, size_t count) const {
-  std::vector<headless::HistoryLine> lines;
+  std::vector<headless::ScreenRow> lines;
   if (count == 0 || !identity_) return lines;
   // The terminal may have gone on since it was looked at.
   const uint64_t newer = terminal.line_origin() - identity_->line_origin;

@@ -38,8 +38,8 @@ struct ScreenViewState {
   /// Lines between what is seen and the terminal's live end.
   int scrollback() const { return identity_ ? identity_->display_offset : 0; }
   /// So many lines that lie above what is seen. Fewer where the terminal doesn't have them.
-  std::vector<headless::HistoryLine> lines_above(const headless::TerminalState& terminal,
-                                                 size_t count) const;
+  std::vector<headless::ScreenRow> lines_above(const headless::TerminalState& terminal,
+                                               size_t count) const;
 
   /// Returns whether there was one.
   bool clear_selection();

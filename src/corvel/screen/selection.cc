@@ -88,7 +88,7 @@ ColumnRange selected_columns(const ScreenSelection& selection, int row, const Sc
 
 std::optional<std::string> selection_text_from_rows(const std::optional<ScreenSelection>& selection,
                                                     std::span<const ScreenRow> rows,
-                                                    std::span<const headless::HistoryLine> above) {
+                                                    std::span<const headless::ScreenRow> above) {
   if (!selection || !selection->head) return std::nullopt;
   const int first = selection->range().start.row;
   const int last = selection->range().end.row;
@@ -96,7 +96,7 @@ std::optional<std::string> selection_text_from_rows(const std::optional<ScreenSe
 
   std::string text;
   for (int row = first; row <= last; ++row) {
-    const ScreenRow& content = row < 0 ? above[above.size() + row].row : rows[row];
+    const ScreenRow& content = row < 0 ? above[above.size() + row] : rows[row];
     ColumnRange columns = selected_columns(*selection, row, content);
     bool goes_on = content.wraps && !selection->is_block;
     // What lies behind a line's end isn't part of it.

@@ -65,7 +65,7 @@ ColumnRange selected_columns(const ScreenSelection& selection, int row,
 /// above the view, as far as it reaches there.
 std::optional<std::string> selection_text_from_rows(
     const std::optional<ScreenSelection>& selection, std::span<const headless::ScreenRow> rows,
-    std::span<const headless::HistoryLine> above = {});
+    std::span<const headless::ScreenRow> above = {});
 /// The same for the terminal that is shown.
 std::optional<std::string> selected_text(const ScreenViewState& view, headless::Terminal& terminal);
 

@@ -165,13 +165,7 @@ ScreenLook look_of(const TerminalState& state) {
 
 }  // namespace
 
-bool is_prompt(const Row& row) {
-  constexpr int prompt =
-      std::to_underlying(SemanticMark::PromptStart) | std::to_underlying(SemanticMark::InputStart);
-  return (row.marker() & prompt) != 0;
-}
-
-void read_history_lines(const TerminalState& state, size_t first, std::vector<HistoryLine>& lines) {
+void read_history_lines(const TerminalState& state, size_t first, std::vector<ScreenRow>& lines) {
   const Term& term = state.term();
   const Grid& grid = term.grid();
   const bool has_history = !any(term.mode() & TermMode::AlternateScreen);
@@ -180,11 +174,8 @@ void read_history_lines(const TerminalState& state, size_t first, std::vector<Hi
   if (lines.empty()) return;
   const ColorTable colors(Theme::active(), term.colors());
   RowWriter writer(colors);
-  for (size_t i = 0; i < lines.size(); ++i) {
-    const Row& row = grid.row(static_cast<int>(first + i) - grid.history_size());
-    writer.write(row, lines[i].row);
-    lines[i].is_prompt = is_prompt(row);
-  }
+  for (size_t i = 0; i < lines.size(); ++i)
+    writer.write(grid.row(static_cast<int>(first + i) - grid.history_size()), lines[i]);
 }
 
 bool is_latest_export(const TerminalState& state, const ScreenContent& content) {

@@ -29,17 +29,9 @@ struct ExportResult {
 /// contents take turns, each is written anew every time.
 std::optional<ExportResult> export_screen(TerminalState& state, ScreenContent& content);
 
-/// A line above the view, as the screen would show it.
-struct HistoryLine {
-  ScreenRow row;
-  bool is_prompt = false;
-};
-/// All of them from `first` on, of which 0 is the oldest. Uses the memory that `lines` has. None
-/// while the alternate screen is shown.
-void read_history_lines(const TerminalState& state, size_t first, std::vector<HistoryLine>& lines);
-
-/// The shell said that it waits for a command there.
-bool is_prompt(const brindle_terminal::Row& row);
+/// The lines above the view, as the screen would show them, from `first` on, of which 0 is the
+/// oldest. Uses the memory that `lines` has. None while the alternate screen is shown.
+void read_history_lines(const TerminalState& state, size_t first, std::vector<ScreenRow>& lines);
 
 /// Was the content the last to be exported, in the colours that are still in force?
 bool is_latest_export(const TerminalState& state, const ScreenContent& content);

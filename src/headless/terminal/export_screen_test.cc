@@ -170,19 +170,18 @@ TEST(ExportScreen, CellsHaveTheLookThatAPainterNeeds) {
 TEST(HistoryLines, AreThoseAboveTheView) {
   View view(10, 1);
   auto above = [&](size_t first = 0) {
-    std::vector<HistoryLine> lines(5);
+    std::vector<ScreenRow> lines(5);
     read_history_lines(*view.terminal->lock(), first, lines);
     std::string text;
-    for (const HistoryLine& line : lines)
-      text += (line.is_prompt ? "prompt " : "") + text_of(line.row) + "\n";
+    for (const ScreenRow& line : lines) text += text_of(line) + "\n";
     return text;
   };
-  view.feed("123456789 next\r\n\x1b]133;A\x07$ \x1b]133;B\x07ls\r\n\x1b[31mred\x1b[m\r\n3");
-  EXPECT_EQ(above(), "123456789\\\nnext\nprompt $ ls\nred\n");
+  view.feed("123456789 next\r\n$ ls\r\n\x1b[31mred\x1b[m\r\n3");
+  EXPECT_EQ(above(), "123456789\\\nnext\n$ ls\nred\n");
   EXPECT_EQ(above(3), "red\n");
   EXPECT_EQ(above(4), "");
   view.terminal->lock()->term().scroll_display(1);
-  EXPECT_EQ(above(2), "prompt $ ls\n");
+  EXPECT_EQ(above(2), "$ ls\n");
   view.feed("\x1b[?1049h");
   EXPECT_EQ(above(), "");
 }
