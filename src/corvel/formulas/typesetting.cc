@@ -26,6 +26,8 @@ FormulaImage in_ink(const math::FormulaPicture& drawn, uint32_t ink) {
           .baseline = drawn.baseline};
 }
 
+}  // namespace
+
 std::optional<FormulaImage> typeset(math::Typesetter& typesetter, const FormulaKey& key) {
   auto draw = [&](float share) {
     return typesetter.draw(key.source,
@@ -40,8 +42,6 @@ std::optional<FormulaImage> typeset(math::Typesetter& typesetter, const FormulaK
   if (!drawn) return std::nullopt;
   return in_ink(*drawn, key.ink);
 }
-
-}  // namespace
 
 /// What goes to the other thread and comes back.
 struct Typesetting::Batch {

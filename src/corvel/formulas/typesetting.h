@@ -3,6 +3,7 @@
 // frame.
 #pragma once
 #include <memory>
+#include <optional>
 
 #include "corvel/formulas/formula_cache.h"
 #include "vantor/app/app.h"
@@ -12,6 +13,9 @@ class Typesetter;
 }
 
 namespace corvel {
+
+/// None where it is no formula, or needs more room than it has.
+std::optional<FormulaImage> typeset(math::Typesetter& typesetter, const FormulaKey& key);
 
 /// For all that a window shows. Main thread only.
 class Typesetting : public std::enable_shared_from_this<Typesetting> {

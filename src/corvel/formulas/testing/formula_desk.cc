@@ -46,7 +46,7 @@ void FormulaDesk::show() {
   while (cache.has_waiting()) {
     for (const auto& formula : cache.take_waiting()) {
       ++typeset;
-      cache.finish(*formula, picture_of(formula->key));
+      cache.finish(*formula, draw ? draw(formula->key) : picture_of(formula->key));
     }
     screen.update(view.content, layout, cache);
   }

@@ -1,7 +1,9 @@
 // A terminal and its formulas without a window, for tests: output goes in, and what stands where
 // comes out. Each cell has 10 by 20 pixels.
 #pragma once
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -25,6 +27,9 @@ class FormulaDesk {
   std::string seen() const;
   /// How many formulas are seen.
   size_t formulas() const;
+
+  /// Where it's set, it makes the pictures instead.
+  std::function<std::optional<FormulaImage>(const FormulaKey&)> draw;
 
   std::unique_ptr<headless::Terminal> terminal;
   ScreenViewState view;
