@@ -82,7 +82,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   if (was_connected) note_reach(cx);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   if (is_lost && palette_.palette()) {
-    if (was_connected) typing_.break_row();
+    if (was_connected && palette_.is_open()) typing_.break_row();
     tell_palette_of_loss(slot, status.text, cx);
     cx.notify();
   }
@@ -106,15 +106,16 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   if (is_current && memory_.is_awaiting() && !memory_.is_awaited(*attached.brain))
     return fail_resume(cx);
   base::Receiver<SessionEvent> events = connections_.attach(slot, std::move(attached));
+  // First: the session may say at once why it has no terminal.
+  if (palette_.palette()) {
+    if (is_current && palette_.is_open()) typing_.break_row();
+    is_current ? palette_news_.tell_server() : palette_news_.tell_servers();
+    cx.notify();
+  }
   slot.session_events = relay_events(slot, std::move(events), &Corvel::on_event, window, cx);
   follow_session(slot);
   note_reach(cx);
   if (is_current) machines_.follow_connection(cx);
-  if (palette_.palette()) {
-    if (is_current) typing_.break_row();
-    is_current ? palette_news_.tell_server() : palette_news_.tell_servers();
-    cx.notify();
-  }
   if (!is_current) return;
   if (machines_.is_visit()) return cx.notify();  // its sessions are next
   if (message_.is_waiting() && !memory_.is_awaiting()) message_.close();
@@ -148,7 +149,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
     can_come ? typing_.begin_return(slot.id, cx.app().now()) : (void)typing_.call_off();
   }
   if (palette_.palette()) {
-    if (was_there) typing_.break_row();
+    if (was_there && palette_.is_open()) typing_.break_row();
     tell_palette_of_loss(slot, failed.text, cx);
     // One that was upgraded is there again at once. Whoever leads far away tries by itself.
     if (was_there && connections_.is_current(slot) && is_local(slot.source))

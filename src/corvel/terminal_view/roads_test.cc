@@ -183,6 +183,20 @@ TEST_F(Roads, AStepLeadsAwayFromALostTerminal) {
   EXPECT_EQ(again.asked(), "");
 }
 
+TEST_F(Roads, ABrainThatWasStartedAnewIsToldOf) {
+  break_line();
+  Worker anew("another");
+  std::swap(anew.events, terminal.worker.events);
+  anew.attach();
+  auto now = std::make_shared<ProjectedSession>(*session("Проект[: make]", "another"));
+  ++now->source.epoch;
+  anew.session.send(
+      {SessionEvent::SessionsListed{"local", now->rows, "It was started again", now}});
+  EXPECT_THAT(desk.seen(), HasSubstr("It was started again"));
+  anew.tell(now);
+  EXPECT_THAT(desk.seen(), HasSubstr("It was started again"));
+}
+
 TEST_F(Roads, TheListOfPanesLeadsAwayFromALostTerminal) {
   break_line();
   desk.press("ctrl-shift-o", 'O');

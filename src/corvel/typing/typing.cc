@@ -73,6 +73,7 @@ void Typing::press(const vantor::KeyPress& key) {
 
 void Typing::turn() {
   ++place_;
+  is_row_broken_ = false;
   end_interruption();
 }
 

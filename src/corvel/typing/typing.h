@@ -56,8 +56,8 @@ class Typing {
   /// Did the last key follow another, or what is in view, without a pause?
   bool is_in_row() const { return !sight_.follows_pause(); }
 
-  /// Steps were lost, or a list has changed by itself. Steps and choices that follow without a
-  /// pause would begin at the wrong place, and go, too.
+  /// Steps were lost, or the list in front has changed by itself. Steps and choices that follow
+  /// without a pause would begin at the wrong place, and go, too.
   void break_row() { is_row_broken_ = true; }
   bool is_row_broken() const { return is_row_broken_; }
 
