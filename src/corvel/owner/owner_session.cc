@@ -152,7 +152,10 @@ Result<OpenedOwner> open_owner_session(const RunOnServer& run, const std::string
                                        const std::string& profile, const std::stop_token& stop) {
   using enum OwnerProtocol;
   Caller caller{run, config_dir, stop};
-  auto opened = caller.open<owner::ResponseV3>(profile, V3, owner::OwnerRequest(), std::identity());
+  auto open_newest = [&] {
+    return caller.open<owner::ResponseV3>(profile, V3, owner::OwnerRequest(), std::identity());
+  };
+  auto opened = open_newest();
   auto may_be_older = [&] {
     return !opened && opened.error().kind == unconfirmed && !stop.stop_requested();
   };
@@ -163,6 +166,10 @@ Result<OpenedOwner> open_owner_session(const RunOnServer& run, const std::string
   if (may_be_older()) {
     opened =
         caller.open<owner::ResponseV1>(profile, V1, owner::OwnerRequestV1(), upgrade_owner1_reply);
+  }
+  if (opened && opened->session.protocol != V3) {
+    // A gateway that was still starting has missed the first question.
+    if (auto newest = open_newest()) return newest;
   }
   return opened;
 }

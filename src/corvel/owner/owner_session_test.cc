@@ -93,7 +93,7 @@ TEST_F(OwnerSessions, SpeakTheNewestVersionThatTheServerKnows) {
     ASSERT_TRUE(opened) << opened.error().text;
     EXPECT_EQ(owner_session_lines(opened->session)[3],
               std::string("Протокол управления: ") + names[newest - 1]);
-    EXPECT_EQ(asked.size(), 4 - newest);
+    EXPECT_EQ(asked.size(), newest == 3 ? 1 : 5 - newest);
     EXPECT_EQ(opened->reply.version, 3);
     EXPECT_EQ(opened->reply.snapshot.revision, newest == 1 ? 1 : 4);
     EXPECT_EQ(opened->session.boot, "boot");
@@ -102,6 +102,17 @@ TEST_F(OwnerSessions, SpeakTheNewestVersionThatTheServerKnows) {
   }
   newest = 0;
   EXPECT_EQ(text_of(open()), not_confirmed(1));
+}
+
+TEST_F(OwnerSessions, HearTheWholeStateOfAGatewayThatIsStillStarting) {
+  for (size_t missed : {1, 2}) {
+    asked.clear();
+    during_call = [&] { newest = asked.size() > missed ? 3 : 0; };
+    auto opened = open();
+    ASSERT_TRUE(opened) << opened.error().text;
+    EXPECT_EQ(opened->session.protocol, OwnerProtocol::V3);
+    EXPECT_EQ(opened->reply.snapshot.revision, 4);
+  }
 }
 
 TEST_F(OwnerSessions, TellWhyTheServerCouldNotBeReached) {
