@@ -293,16 +293,10 @@ void MuxConnection::note_input_written(uint32_t stream) {
 
 // ---- Liveness ----
 
-/// A quiet brain is asked a bit late, together with others. What is left of the limit must do for
-/// its answer, so that it is given up as soon.
-static Instant::duration longest_delay(const LivenessSettings& settings) {
-  return settings.stall_limit / 4;
-}
-
 /// When to ask a brain that has said nothing since: at the next beat that all connections share, so
-/// that the machine wakes once for all.
+/// that the machine wakes once for all. Its answer has the whole limit, however late it was asked.
 static Instant quiet_ping(const LivenessSettings& settings, Instant last_life) {
-  const Instant::duration beat = settings.read_idle_ping + longest_delay(settings);
+  const Instant::duration beat = settings.read_idle_ping + settings.stall_limit / 4;
   return last_life + (beat - last_life.time_since_epoch() % beat);
 }
 
@@ -341,12 +335,7 @@ Instant::duration MuxConnection::give_up(const char* what) {
 
 /// Unless one is out already.
 void MuxConnection::ping(Instant now) {
-  Instant::duration late{};
-  if (pace_.drained() <= now) {  // or else the brain has yet to read other things first
-    late = std::clamp(now - last_life_.load() - options_.liveness.read_idle_ping, late,
-                      longest_delay(options_.liveness));
-  }
-  if (!mailbox_.add_ping(now, signs_of_life_, late)) return;
+  if (!mailbox_.add_ping(now, signs_of_life_)) return;
   // Spares the control writer's thread a wake-up where that keeps nobody waiting.
   std::unique_lock lock(writer_lock_, std::try_to_lock);
   if (!lock || !transport_->takes_at_once()) return wake_control_writer();

@@ -438,7 +438,7 @@ TEST(MuxConnection, ASilentBrainIsAskedAndThenGivenUp) {
             "Headless did not answer for 10 s: its link is down, and the deck dials it again");
 }
 
-TEST(MuxConnection, QuietBrainsAreAskedTogetherAndEachIsGivenUpInTime) {
+TEST(MuxConnection, QuietBrainsAreAskedTogetherAndHaveTheWholeLimitForTheirAnswers) {
   platform::ManualClock clock;
   ScriptedBrain brains[2];
   std::shared_ptr<MuxConnection> connections[2];
@@ -447,9 +447,9 @@ TEST(MuxConnection, QuietBrainsAreAskedTogetherAndEachIsGivenUpInTime) {
     brains[i].say_hello();
     connections[i] = brains[i].connect({.clock = clock});
   }
-  const base::Instant last_life = clock.now();
   const base::Instant::duration rest = connections[0]->check_liveness();
   EXPECT_EQ(connections[1]->check_liveness(), rest);
+  EXPECT_LE(rest, milliseconds(7'500));
   clock.advance(rest);
   for (int i : {0, 1}) {
     connections[i]->check_liveness();
@@ -458,7 +458,7 @@ TEST(MuxConnection, QuietBrainsAreAskedTogetherAndEachIsGivenUpInTime) {
     ASSERT_TRUE(connections[i]->write_frames(mux_proto::encode_frame(mux_proto::Refresh{}, 2)));
   }
   auto count_given_up = [&](milliseconds after) {
-    clock.advance(last_life + after - clock.now());
+    clock.advance(after);
     int count = 0;
     for (const auto& connection : connections) {
       connection->check_liveness();
@@ -466,9 +466,8 @@ TEST(MuxConnection, QuietBrainsAreAskedTogetherAndEachIsGivenUpInTime) {
     }
     return count;
   };
-  EXPECT_EQ(count_given_up(milliseconds(14'200)), 0);
-  EXPECT_EQ(count_given_up(milliseconds(14'400)), 1);
-  EXPECT_EQ(count_given_up(milliseconds(15'100)), 2);
+  EXPECT_EQ(count_given_up(milliseconds(9'900)), 0);
+  EXPECT_EQ(count_given_up(milliseconds(200)), 2);
 }
 
 TEST(MuxConnection, WhoeverAsksAQuietBrainIsHeardSoon) {

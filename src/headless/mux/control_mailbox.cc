@@ -66,10 +66,10 @@ const char* ControlMailbox::add_pong(std::string_view payload) {
   return nullptr;
 }
 
-bool ControlMailbox::add_ping(Instant now, uint64_t signs_of_life, Instant::duration late) {
+bool ControlMailbox::add_ping(Instant now, uint64_t signs_of_life) {
   std::lock_guard lock(lock_);
   if (ping_ && ping_->signs_before == signs_of_life) return false;
-  ping_ = {.number = ++pings_, .signs_before = signs_of_life, .queued = now, .late = late};
+  ping_ = {.number = ++pings_, .signs_before = signs_of_life, .queued = now};
   return true;
 }
 
@@ -141,9 +141,8 @@ std::optional<Instant> ControlMailbox::silent_since(Instant drained, uint64_t si
   std::lock_guard lock(lock_);
   if (!ping_ || ping_->signs_before != signs_of_life) return {};
   const bool is_written = ping_->step == Ping::Step::Written;
-  const Instant asked = is_written ? std::max(ping_->write_finished, ping_->drained)
-                                   : std::max(ping_->queued, drained);
-  return asked - ping_->late;
+  return is_written ? std::max(ping_->write_finished, ping_->drained)
+                    : std::max(ping_->queued, drained);
 }
 
 }  // namespace headless

@@ -32,9 +32,8 @@ class ControlMailbox {
   const char* add_pong(std::string_view payload);
 
   /// Asks for a ping, unless one is out and nothing came since: `signs_of_life` counts
-  /// what comes. False when nothing needs to be written. A ping that is `late` is waited
-  /// for as if it had been in time.
-  bool add_ping(base::Instant now, uint64_t signs_of_life, base::Instant::duration late = {});
+  /// what comes. False when nothing needs to be written.
+  bool add_ping(base::Instant now, uint64_t signs_of_life);
 
   struct Batch {
     /// The ping that the batch holds.
@@ -71,7 +70,6 @@ class ControlMailbox {
     uint64_t number = 0;
     uint64_t signs_before = 0;
     base::Instant queued;
-    base::Instant::duration late{};
     base::Instant write_started;
     base::Instant write_finished;
     base::Instant drained;
