@@ -6,11 +6,12 @@
 
 namespace corvel {
 
-/// The shell's words around a program that has no apostrophe.
+/// The shell's words around a program that has no apostrophe. The login shell reads them, which may
+/// be fish: it knows no "then", and takes two backslashes between quotes for one.
 static std::string start_python(std::string_view program) {
-  std::string command = "if test -x /usr/bin/python3; then exec /usr/bin/python3 -I -S -B -c '\n";
+  std::string command = "test -x /usr/bin/python3 && exec /usr/bin/python3 -I -S -B -c '\n";
   command += program;
-  command += "'; else echo python3-required; exit 1; fi";
+  command += "'; echo python3-required; exit 1";
   return command;
 }
 

@@ -4,11 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "base/json/write.h"
 #include "base/sha256.h"
 #include "corvel/provision/provision_target.h"
 #include "corvel/provision/testing/owned_server.h"
+#include "corvel/ssh/run.h"
 #include "headless/release/version.h"
 #include "platform/os/child.h"
 
@@ -21,10 +23,23 @@ TEST(ServerProgramTexts, FitIntoOneQuotedArgument) {
                                    persistence_program(), bootstrap_program()}) {
     EXPECT_EQ(std::ranges::count(command, '\''), 2);
     EXPECT_EQ(command.find('\r'), command.npos);
+    EXPECT_EQ(command.find(R"(\\)"), command.npos) << "fish would take one of them away";
     EXPECT_LT(command.size(), longest);
   }
   EXPECT_FALSE(recovery_program().contains('\''));
   EXPECT_TRUE(admin_program().contains('"' + base::sha256_hex(recovery_program()) + '"'));
+}
+
+TEST(ServerProgramTexts, StartInWhicheverShellTheAccountHas) {
+  for (const char* shell : {"/bin/sh", "/bin/bash", "/usr/bin/zsh", "/usr/bin/fish"}) {
+    if (!std::filesystem::exists(shell)) continue;
+    SshCommand command = prepare_isolated_ssh_command(shell).value();
+    command.command.arguments = {"-c", std::string(admin_program())};
+    auto answer = run_ssh_command(std::move(command), "{}\n",
+                                  {base::Instant::clock::now() + std::chrono::seconds(60)});
+    ASSERT_TRUE(answer) << shell << ": " << answer.error().text;
+    EXPECT_TRUE(json::parse(*answer)->find_string("error")) << shell << ": " << *answer;
+  }
 }
 
 TEST(ServerProgramTexts, OrderVersionsAsTheClientDoes) {
@@ -134,6 +149,14 @@ TEST_F(ServerPrograms, RefuseWhatIsNoRequestOfTheAccount) {
                                R"({"login":"deck","uid":null})", R"({"login":"root","uid":0})"}) {
     EXPECT_EQ(ask(owner_relay(), identity + ("\n" + look)), "Ошибка команды SSH (1)");
   }
+}
+
+TEST_F(ServerPrograms, AreNotToBeHeardBesideAChattyShell) {
+  server->run("printf 'echo Welcome, $USER\\n' >.bashrc");
+  EXPECT_EQ(summary(),
+            "Вход по SSH выполнен, но оболочка на сервере печатает лишнее: «Welcome, deck». "
+            "Уберите эту строку из ~/.bashrc или другого файла запуска либо выводите её только в "
+            "терминале.");
 }
 
 TEST_F(ServerPrograms, RunAManagedGatewayOnlyWithItsChecksums) {
