@@ -48,9 +48,10 @@ class FileDrop {
   bool expire(uint64_t number);
 
   bool has_hover() const { return !std::holds_alternative<NoDrag>(hover_); }
-  bool has_copy() const { return copy_.has_value(); }
+  /// Null while nothing is copied.
+  const SpaceDropTarget* copy_target() const { return copy_ ? &copy_->target : nullptr; }
   /// Nothing to keep an eye on.
-  bool is_idle() const { return !has_hover() && !has_copy(); }
+  bool is_idle() const { return !has_hover() && !copy_; }
 
   /// `now` is the target as it would be for a drop, none where there is none.
   bool check(bool is_dragging, const std::optional<SpaceDropTarget>& now);

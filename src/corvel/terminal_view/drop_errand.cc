@@ -11,6 +11,8 @@ namespace corvel {
 
 using vantor::ExternalPaths;
 
+constexpr char broken_off[] = "Копирование прервано";
+
 static const ExternalPaths* dragged_files(const vantor::App& app) {
   return app.active_drag ? app.active_drag->value_as<ExternalPaths>() : nullptr;
 }
@@ -59,7 +61,7 @@ void DropErrand::follow_copy(uint64_t copy, base::Receiver<DropNews> news, Conte
       bool goes_on = true;
       while (goes_on) {
         std::optional<DropNews> next = co_await vantor::next(news);
-        const DropNews told = next ? *std::move(next) : DropNews{"Копирование прервано", true};
+        const DropNews told = next ? *std::move(next) : DropNews{broken_off, true};
         auto is_wanted = view.update(
             cx, [&](Corvel& corvel, Context& cx) { return tell(copy, told, corvel, cx); });
         goes_on = is_wanted.value_or(false) && !told.is_last;
@@ -89,6 +91,14 @@ void DropErrand::expire_text(uint64_t number, Context& cx) {
 
 void DropErrand::check(const Corvel& corvel, Context& cx) {
   if (drop_.is_idle()) return;
+  if (const SpaceDropTarget* copy = drop_.copy_target()) {
+    // The user is still there, and waits for the files.
+    const headless::MuxConnection& connection = *copy->pane.brain->connection;
+    if (!connection.is_open() || connection.is_upgrading()) {
+      expire_text(drop_.show(broken_off), cx);
+      return cx.notify();
+    }
+  }
   if (drop_.check(dragged_files(cx) != nullptr, target(corvel))) cx.notify();
 }
 
@@ -104,9 +114,10 @@ bool DropErrand::answer(const vantor::KeyPress& press, Context& cx) {
 
 // ---- What is seen ----
 
+/// Also while the terminal is cut off: whoever waits for it reads what became of their files.
 std::optional<DropHint> DropErrand::hint(const Corvel& corvel, const Window& window) const {
-  const bool is_seen =
-      corvel.can_select() && !corvel.typing().must_queue() && corvel.has_focus(window);
+  const bool is_seen = !corvel.front() && !shelf_.is_shown() && corvel.composed_text().empty() &&
+                       corvel.has_focus(window);
   return is_seen ? drop_.hint() : std::nullopt;
 }
 

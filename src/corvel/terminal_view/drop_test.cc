@@ -2,8 +2,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "corvel/terminal_view/testing/desk.h"
 #include "headless/session/snapshot.h"
+#include "platform/desktop/keyboard.h"
 
 namespace corvel {
 namespace {
@@ -16,7 +19,18 @@ using Phase = vantor::FileDragging::Phase;
 constexpr vantor::Point over{100, 100};
 constexpr char title[] = "Файлов: 2 · Локально · Space: Work";
 
-struct Dragging : Terminal {
+/// Takes files. The window's connection is let go of before it.
+struct NewerBrain {
+  NewerBrain() {
+    mux_proto::ServerHello hello = headless::ScriptedBrain::usual_hello();
+    hello.features.emplace_back(mux_proto::features::space_drop);
+    hello.machine.os = "linux";
+    newer.say_hello(hello);
+  }
+  headless::ScriptedBrain newer;
+};
+
+struct Dragging : NewerBrain, Terminal {
   Dragging() {
     pane.print("\x1b[?2004h");
     headless::DecodedSnapshot session;
@@ -30,12 +44,18 @@ struct Dragging : Terminal {
         std::make_shared<headless::DecodedSnapshot>(std::move(session)));
   }
 
+  void connect_to_newer_brain() {
+    worker.connected->connection = newer.connect();
+    pane.glass->set_stream(worker.connected->connection, 2);
+  }
   void drag(Phase phase, vantor::Point place = over) {
     vantor::ExternalPaths files;
-    if (phase == Phase::Enter) files.paths = {"/tmp/a", "/tmp/b"};
+    if (phase == Phase::Enter) files.paths = paths;
     desk.settle();
     desk.system->input(vantor::FileDragging{phase, place, files});
   }
+
+  std::vector<std::string> paths = {"/tmp/a", "/tmp/b"};
 };
 
 TEST(Drop, TheUserSeesWhereFilesWouldGo) {
@@ -73,6 +93,27 @@ TEST(Drop, ItsEndIsReadForAWhile) {
   desk.press("x");
   EXPECT_THAT(desk.seen(), Not(HasSubstr(told)));
   EXPECT_EQ(terminal.worker.asked(), "x");
+}
+
+TEST(Drop, ACopyIsToldOfWhereItsLineBreaksAndNotWhereTheUserLeaves) {
+  for (bool breaks : {true, false}) {
+    Dragging terminal;
+    Desk& desk = terminal.desk;
+    terminal.connect_to_newer_brain();
+    terminal.paths = {desk.folder.path() + "/notes"};
+    std::ofstream(terminal.paths[0]) << "text";
+    terminal.drag(Phase::Enter);
+    terminal.drag(Phase::Drop);
+    EXPECT_THAT(desk.seen(), HasSubstr("Подготовка файлов…"));
+    if (breaks) {
+      terminal.worker.connected->connection->mark_lost("the gateway was killed");
+      terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна"}});
+    } else {
+      desk.press("ctrl-tab", platform::VK_TAB);
+    }
+    EXPECT_EQ(desk.seen().contains("Копирование прервано"), breaks);
+    EXPECT_THAT(desk.seen(), Not(HasSubstr("Подготовка файлов…")));
+  }
 }
 
 TEST(Drop, EscapeEndsTheDragAndIsNotTyped) {
