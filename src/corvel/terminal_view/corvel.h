@@ -358,6 +358,7 @@ class Corvel {
   void connect_again(Window& window, Context& cx);
   void connect_pool_once(Window& window, Context& cx);
   void list_again(PaneSlot& slot, Window& window, Context& cx);
+  bool look_for_brain(PaneSlot& slot, Window& window, Context& cx);
   void apply(PaneSlot& slot, SessionEvent::SessionSnapshot& snapshot, Context& cx);
   void note_sessions(PaneSlot& slot, std::vector<ProjectedRow> panes,
                      std::shared_ptr<const ProjectedSession> session, std::string_view note,

@@ -161,8 +161,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
       failed.text = slot.label + " · " + std::move(failed.text);
     is_current ? put_message(std::move(failed.text), cx) : show_error(std::move(failed.text), cx);
   }
-  // The palette says what is away, and connects it for whoever uses it.
-  if (was_there && !is_current && !was_shown && !palette_.palette()) list_again(slot, window, cx);
+  if (was_there && !is_current && !was_shown) list_again(slot, window, cx);
 }
 
 bool Corvel::is_leaving_server() const {

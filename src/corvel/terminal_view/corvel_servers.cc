@@ -1,5 +1,6 @@
 // Several connections in one window.
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "corvel/servers/source.h"
@@ -31,10 +32,30 @@ void Corvel::connect_again(Window& window, Context& cx) {
   is_list_away ? palette_news_.tell_server() : palette_news_.tell_servers();
 }
 
-/// A brain of this machine may have been upgraded. Behind another terminal nobody would notice that
-/// its own are missing.
+/// A brain of this machine may have been upgraded, or started again. Behind another terminal nobody
+/// would notice that its own are missing.
 void Corvel::list_again(PaneSlot& slot, Window& window, Context& cx) {
-  if (slot.pooled && slot.is_disconnected() && is_local(slot.source)) connect(slot, window, cx);
+  slot.search =
+      cx.spawn([id = slot.id, window = window.id](vantor::WeakEntity<Corvel> view,
+                                                  vantor::AsyncContext cx) -> vantor::Future<void> {
+        constexpr std::chrono::milliseconds shortest{500}, longest{8'000};
+        for (auto pause = shortest;; pause = std::min(2 * pause, longest)) {
+          auto goes_on = view.update(cx, window, [id](Corvel& self, Window& window, Context& cx) {
+            return self.look_for_brain(*self.connections_.find(id), window, cx);
+          });
+          if (!goes_on.value_or(false)) co_return;
+          co_await cx.timer(pause);
+        }
+      });
+}
+
+/// False once nobody has to look any more.
+bool Corvel::look_for_brain(PaneSlot& slot, Window& window, Context& cx) {
+  const bool is_missed = slot.pooled && is_local(slot.source) && !connections_.is_current(slot);
+  if (!is_missed || slot.connected()) return false;
+  // The palette says what is away, and connects it for whoever uses it.
+  if (slot.is_disconnected() && !palette_.is_open()) connect(slot, window, cx);
+  return true;
 }
 
 void Corvel::connect_pool_once(Window& window, Context& cx) {

@@ -73,6 +73,8 @@ struct PaneSlot {
   // Bring the worker's events to the window.
   vantor::TaskHandle<void> worker_events;
   vantor::TaskHandle<void> session_events;
+  /// Looks for a brain that has gone, with one worker after the other.
+  vantor::TaskHandle<void> search;
   /// Counts the workers that the slot has let go of: what these still tell is for nobody.
   int past_workers = 0;
 

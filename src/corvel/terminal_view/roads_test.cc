@@ -44,6 +44,15 @@ struct Roads : TwoServers {
     desk.settle();
     arrives(again, "p1", "$ back ", {});
   }
+  /// Its brain can be connected again, and the window has done so.
+  void expect_work_is_back() {
+    again.attach();
+    desk.settle();
+    again.tell(session("Работа[: mail | : irc]", "w"));
+    desk.settle();
+    desk.press("ctrl-shift-o", 'O');
+    EXPECT_THAT(desk.seen(), HasSubstr("irc"));
+  }
 
   Worker again;
 };
@@ -239,12 +248,20 @@ TEST_F(Roads, ABrainThatWasUpgradedBehindTheTerminalIsThereAgain) {
   work.connected->connection->mark_lost("upgrade");
   work.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
   desk.settle();
-  again.attach();
+  expect_work_is_back();
+}
+
+TEST_F(Roads, ABrainThatIsStartedAgainLaterIsFoundByItself) {
+  desk.servers = {{headless::LocalMux{"work"}, nullptr}};
+  open();
+  work.connected->connection->mark_lost("killed");
+  work.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
   desk.settle();
-  again.tell(session("Работа[: mail | : irc]", "w"));
-  desk.settle();
-  desk.press("ctrl-shift-o", 'O');
-  EXPECT_THAT(desk.seen(), HasSubstr("irc"));
+  escape();
+  desk.platform->fake_dispatcher->advance(20s);
+  desk.servers = {{headless::LocalMux{"work"}, &again}};
+  desk.platform->fake_dispatcher->advance(8s);
+  expect_work_is_back();
 }
 
 TEST_F(Roads, NothingFollowsWhatTheBrainNeverConfirmed) {
