@@ -37,6 +37,8 @@ enum class Flags : uint16_t {
 
   /// A cell has at most one of these.
   AnyUnderline = Underline | DoubleUnderline | Undercurl | DottedUnderline | DashedUnderline,
+  /// What a pen gives to a cell. The rest says how cells hang together.
+  Look = Reverse | Bold | Italic | Dim | Hidden | Strike | AnyUnderline,
 };
 template <>
 inline constexpr bool is_bit_set<Flags> = true;

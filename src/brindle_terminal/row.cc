@@ -9,9 +9,10 @@
 namespace brindle_terminal {
 namespace {
 
-/// What makes a blank visible.
-constexpr Flags visible_flags = Flags::Reverse | Flags::AnyUnderline | Flags::Strike |
-                                Flags::WrappedLine | Flags::WideSpacer | Flags::LeadingWideSpacer;
+/// What makes a blank visible: all but what only changes characters.
+constexpr Flags visible_flags =
+    (Flags::Look & ~(Flags::Bold | Flags::Italic | Flags::Dim | Flags::Hidden)) |
+    Flags::WrappedLine | Flags::WideSpacer | Flags::LeadingWideSpacer;
 
 /// What a row's last cell says about its place: it doesn't move along with the cell.
 constexpr Flags place_flags = Flags::WrappedLine | Flags::LeadingWideSpacer;

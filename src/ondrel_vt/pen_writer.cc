@@ -17,10 +17,6 @@ using brindle_terminal::NamedColor;
 using brindle_terminal::Pen;
 using brindle_terminal::Row;
 
-/// What a pen gives to a cell; the rest says how cells hang together.
-constexpr Flags look_flags = Flags::Reverse | Flags::Bold | Flags::Italic | Flags::Dim |
-                             Flags::Hidden | Flags::Strike | Flags::AnyUnderline;
-
 constexpr std::pair<Flags, std::string_view> attributes[] = {
     {Flags::Bold, ";1"},
     {Flags::Dim, ";2"},
@@ -68,7 +64,7 @@ Pen pen_of(const Row& row, const Cell& cell) {
   Pen pen;
   pen.cell.foreground = cell.foreground;
   pen.cell.background = cell.background;
-  pen.cell.flags = cell.flags & look_flags;
+  pen.cell.flags = cell.flags & Flags::Look;
   if (cell.extra != 0) {
     const brindle_terminal::CellExtra& extra = row.extra(cell);
     pen.underline_color = extra.underline_color;

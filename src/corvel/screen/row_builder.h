@@ -77,9 +77,7 @@ struct RowLayout {
 /// Whether two cells differ in nothing but their characters.
 inline bool looks_like(const headless::ScreenCell& a, const headless::ScreenCell& b) {
   using brindle_terminal::Flags;
-  constexpr Flags look =
-      Flags::Bold | Flags::Dim | Flags::Italic | Flags::Reverse | Flags::Hidden | Flags::Strike;
-  return (a.flags & look) == (b.flags & look) && a.foreground == b.foreground &&
+  return (a.flags & Flags::Look) == (b.flags & Flags::Look) && a.foreground == b.foreground &&
          a.background == b.background && a.underline == b.underline &&
          a.underline_color == b.underline_color;
 }
