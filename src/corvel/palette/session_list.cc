@@ -275,8 +275,19 @@ std::optional<size_t> SessionList::default_row() const {
     std::optional<size_t> leaf = find_kind({ListRowKind::Leaf});
     return leaf || rows_.empty() ? leaf : 0;
   }
-  std::optional<size_t> active = active_ ? find_pane_row(*active_) : std::nullopt;
+  std::optional<size_t> active = active_ ? find_shown(*active_) : std::nullopt;
   return active ? active : find_kind({ListRowKind::Pane, ListRowKind::Space, ListRowKind::Tab});
+}
+
+std::optional<size_t> SessionList::find_shown(const PaneKey& pane) const {
+  if (std::optional<size_t> row = find_pane_row(pane)) return row;
+  const ProjectedRow* folded = session() ? find_pane(pane.pane_id) : nullptr;
+  if (!folded || folded->instance_uuid != pane.instance_uuid) return std::nullopt;
+  auto find_group = [&](std::optional<std::string> tab) {
+    return find({RowKey::Branch{session()->source, {folded->space_id, std::move(tab)}}});
+  };
+  std::optional<size_t> tab = find_group(folded->tab_id);
+  return tab ? tab : find_group(std::nullopt);
 }
 
 std::optional<size_t> SessionList::find_pane_row(const PaneKey& pane) const {

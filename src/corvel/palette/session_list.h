@@ -127,6 +127,8 @@ class SessionList {
   /// and sessions that come take its place.
   std::optional<size_t> only_choice() const;
   std::optional<size_t> find_pane_row(const PaneKey& pane) const;
+  /// The same, or the group that hides it.
+  std::optional<size_t> find_shown(const PaneKey& pane) const;
   void filter_changed();
   void mark_expanded(const RowTarget& target, bool expanded);
   std::string leaf_detail(const SessionRow& row) const;

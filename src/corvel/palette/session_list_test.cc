@@ -55,6 +55,15 @@ TEST(SessionList, TellsWhatIsInEachGroup) {
             " Новая сессия | Локально · Space Corvel\n");
 }
 
+TEST(SessionList, BeginsAtTheGroupThatHidesTheShownTerminal) {
+  EXPECT_EQ(list_of(busy, sample_pane("p4")).selected_space()->label, "Игры");
+  SessionList list = list_of(busy, sample_pane("p2"));
+  list.set_expanded({"s1", std::nullopt}, true);
+  list.type("x");
+  list.delete_char();
+  EXPECT_EQ(list.selected_space()->label, "Проект");
+}
+
 TEST(SessionList, LeavesWhatMatchesTheFilter) {
   struct Case {
     const char* typed;
