@@ -316,9 +316,10 @@ void Palette::refuse_answer() {
 
 // ---- What goes wrong ----
 
-void Palette::show_list_error(std::string text) {
-  request_.fail(std::move(text));
+void Palette::show_list_error(std::string text, SlotId lost) {
+  request_.fail(std::move(text), lost);
   sessions_.clear_selection();
+  scroll_to(Scroll::ToTop);  // where it stands
 }
 
 void Palette::reword(std::string text) {

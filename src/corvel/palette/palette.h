@@ -149,7 +149,9 @@ class Palette {
 
   /// What was asked for last couldn't be sent. What the user has entered for it stays.
   void take_back(std::string why);
-  void show_list_error(std::string text);
+  /// Where it tells that a connection is lost, it goes when that is back.
+  void show_list_error(std::string text, SlotId lost = SlotId::None);
+  void note_connected(SlotId server) { request_.end_loss(server); }
   /// What is told of the last request says more now.
   void reword(std::string text);
   void show_unconfirmed(std::string_view detail);

@@ -31,9 +31,9 @@ void PaletteRequest::finish(PaletteStatus status) {
   status_ = std::move(status);
 }
 
-void PaletteRequest::fail(std::string text) {
+void PaletteRequest::fail(std::string text, SlotId lost) {
   if (!pending<Refresh>() && !pending<Detach>()) pending_.reset();
-  status_ = {StatusKind::ListError, std::move(text)};
+  status_ = {StatusKind::ListError, std::move(text), lost};
 }
 
 void PaletteRequest::leave_unconfirmed(std::string_view detail) {

@@ -18,6 +18,8 @@ struct PaletteStatus {
   enum class Kind : uint8_t { None, Progress, Notice, ListError, Unconfirmed };
   Kind kind = Kind::None;
   std::string text = {};
+  /// Tells that this server's connection is gone, until it is back.
+  SlotId lost = SlotId::None;
   friend bool operator==(const PaletteStatus&, const PaletteStatus&) = default;
 };
 
@@ -63,7 +65,10 @@ class PaletteRequest {
   /// The answer is here. With nothing to tell, the line is empty.
   void finish(PaletteStatus status = {});
   /// Something went wrong. A list that is on its way still comes.
-  void fail(std::string text);
+  void fail(std::string text, SlotId lost = SlotId::None);
+  void end_loss(SlotId server) {
+    if (status_.lost == server) status_ = {};
+  }
   /// Nobody knows whether it was done.
   void leave_unconfirmed(std::string_view detail);
   void reword(std::string text) { status_.text = std::move(text); }

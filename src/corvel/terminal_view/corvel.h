@@ -287,6 +287,9 @@ class Corvel {
   void type_into_list(const InputItem& item, Context& cx);
   /// Empty for a key that types text.
   std::string bytes_for(const PressedKey& key) const;
+  /// What a key does in every terminal; null where it is the program's.
+  struct Shortcut;
+  static const Shortcut* find_shortcut(const vantor::Keystroke& keystroke);
   bool handle_shortcut(const vantor::KeyPress& press, Window& window, Context& cx);
   void switch_pane(const vantor::KeyPress& press, Window& window, Context& cx);
   void go_to_waiting_pane(const vantor::KeyPress& press, Window& window, Context& cx);
@@ -345,6 +348,7 @@ class Corvel {
   void put_palette(Page page, Window& window, Context& cx);
   void bring_palette_back(Context& cx);
   void leave_palette(Window& window, Context& cx);
+  std::optional<ServerPane> next_to_ended_terminal() const;
   void tell_palette_of_loss(const PaneSlot& slot, const std::string& why, Context& cx);
 
   void detach(PaneSlot& server, Window& window, Context& cx);
@@ -369,6 +373,8 @@ class Corvel {
   /// False where the current connection finds the way by itself.
   bool go_over_servers(const InputItem& item, Context& cx);
   std::optional<ServerPane> next_over_servers(const InputItem& item) const;
+  /// Where steps begin. Without a pane while none is shown.
+  ServerPane here() const;
   void choose_pane(ServerPane pane, Context& cx);
   void open_pane_of(ServerPane pane, Context& cx);
   /// The number for the command that leads to another terminal; `pane` where it is known.

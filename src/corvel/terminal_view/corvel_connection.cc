@@ -107,7 +107,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
     return fail_resume(cx);
   base::Receiver<SessionEvent> events = connections_.attach(slot, std::move(attached));
   // First: the session may say at once why it has no terminal.
-  if (palette_.palette()) {
+  if (Palette* palette = palette_.palette()) {
+    palette->note_connected(slot.id);
     if (is_current && palette_.is_open()) typing_.break_row();
     is_current ? palette_news_.tell_server() : palette_news_.tell_servers();
     cx.notify();
@@ -256,6 +257,8 @@ void Corvel::apply(SessionEvent::PaneMetaChanged& changed, Window&, Context& cx)
 void Corvel::apply(SessionEvent::SessionsListed& listed, Window& window, Context& cx) {
   PaneSlot& slot = connections_.current();
   if (!listed.note.empty()) open_palette_by_itself(window, cx);
+  // Nobody looks for a terminal at the next start that the user has ended.
+  if (has_shown_terminal(slot) && shown_->glass->end_text()) memory_.save_servers_list();
   note_sessions(slot, std::move(listed.panes), std::move(listed.session), listed.note, cx);
 }
 

@@ -37,11 +37,28 @@ bool is_pane_switch(const Keystroke& keystroke, const vantor::PlatformKey&) {
 
 // ---- Keys ----
 
-/// On to another terminal, also from one that is lost.
-static bool leads_on(const Keystroke& keystroke) {
-  const vantor::PlatformKey& key = vantor::last_platform_key();
-  return is_comma_key(keystroke) || is_pane_switch(keystroke, key) || is_ctrl_shift_n(keystroke) ||
-         is_ctrl_shift_o(keystroke);
+struct Corvel::Shortcut {
+  bool (*matches)(const Keystroke&, const vantor::PlatformKey&);
+  void (Corvel::*operation)(const vantor::KeyPress&, Window&, Context&);
+  /// To another terminal, also from one that is lost.
+  bool leads_on = false;
+};
+
+const Corvel::Shortcut* Corvel::find_shortcut(const Keystroke& keystroke) {
+  static constexpr Shortcut shortcuts[] = {
+      {is_pane_switch, &Corvel::switch_pane, true},
+      {is_ctrl_shift_n, &Corvel::go_to_waiting_pane, true},
+      {is_zoom, &Corvel::zoom},
+      {is_ctrl_shift_c, &Corvel::copy_selection},
+      {is_ctrl_shift_o, &Corvel::find_pane, true},
+      // Pausing a tab.
+      {is_ctrl_shift_s, &Corvel::toggle_pause},
+      // The sessions and settings.
+      {is_comma_key, &Corvel::open_settings, true},
+  };
+  for (const Shortcut& shortcut : shortcuts)
+    if (shortcut.matches(keystroke, vantor::last_platform_key())) return &shortcut;
+  return nullptr;
 }
 
 bool Corvel::is_for_terminal(const vantor::KeyPress& press) const {
@@ -50,7 +67,8 @@ bool Corvel::is_for_terminal(const vantor::KeyPress& press) const {
   if (layer != &message_) return false;
   // Somebody in an editor means its Escape.
   if (message_.is_waiting()) return press.keystroke.key != "escape" || typing_.is_in_row();
-  return leads_on(press.keystroke);
+  const Shortcut* shortcut = find_shortcut(press.keystroke);
+  return shortcut && shortcut->leads_on;
 }
 
 void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context& cx) {
@@ -101,27 +119,10 @@ std::string Corvel::bytes_for(const PressedKey& key) const {
 // ---- Shortcuts ----
 
 bool Corvel::handle_shortcut(const vantor::KeyPress& press, Window& window, Context& cx) {
-  struct Shortcut {
-    bool (*matches)(const Keystroke&, const vantor::PlatformKey&);
-    void (Corvel::*operation)(const vantor::KeyPress&, Window&, Context&);
-  };
-  static constexpr Shortcut shortcuts[] = {
-      {is_pane_switch, &Corvel::switch_pane},
-      {is_ctrl_shift_n, &Corvel::go_to_waiting_pane},
-      {is_zoom, &Corvel::zoom},
-      {is_ctrl_shift_c, &Corvel::copy_selection},
-      {is_ctrl_shift_o, &Corvel::find_pane},
-      // Pausing a tab.
-      {is_ctrl_shift_s, &Corvel::toggle_pause},
-      // The sessions and settings.
-      {is_comma_key, &Corvel::open_settings},
-  };
-  for (const Shortcut& shortcut : shortcuts) {
-    if (!shortcut.matches(press.keystroke, vantor::last_platform_key())) continue;
-    if (!press.is_held) (this->*shortcut.operation)(press, window, cx);
-    return true;
-  }
-  return paste_from_clipboard(press, cx);
+  const Shortcut* shortcut = find_shortcut(press.keystroke);
+  if (!shortcut) return paste_from_clipboard(press, cx);
+  if (!press.is_held) (this->*shortcut->operation)(press, window, cx);
+  return true;
 }
 
 void Corvel::switch_pane(const vantor::KeyPress& press, Window&, Context& cx) {
@@ -175,7 +176,7 @@ void Corvel::take_step(InputItem step, Context& cx) {
 
 /// Nobody has to wait for it where there is another way.
 bool Corvel::leave_lost_terminal(const InputItem& step, Context& cx) {
-  if (!shown_ || !connections_.find_other()) return false;
+  if (!connections_.find_other()) return false;
   if (std::holds_alternative<PaneSearch>(step)) {
     typing_.turn();
     open_jump_list(cx);  // Escape leads back to what tells of the loss

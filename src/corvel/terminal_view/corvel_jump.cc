@@ -13,6 +13,7 @@ void Corvel::open_jump_list(Context& cx) {
 
 std::set<std::string> Corvel::favorite_panes() const {
   std::set<std::string> panes;
+  if (!shown_) return panes;
   const PaneKey shown = shown_->key().pane;
   for (const PaneKey& pane : settings_.now().favorites) {
     if (pane.target == shown.target && pane.instance_uuid == shown.instance_uuid)

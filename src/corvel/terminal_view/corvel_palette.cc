@@ -1,4 +1,5 @@
 // The session palette: opening and leaving it, what it is told, and what it asks of terminals.
+#include <algorithm>
 #include <utility>
 
 #include "corvel/backend/session_text.h"
@@ -56,8 +57,20 @@ void Corvel::leave_palette(Window& window, Context& cx) {
   Palette& palette = *palette_.palette();
   if (!palette.is_ready() && !palette.request().is_reading()) return;
   if (can_go_back()) return go_back_to_terminal(window, cx);
+  if (std::optional<ServerPane> next = next_to_ended_terminal())
+    return go_to_pane(*std::move(next), window, cx);
   if (machines_.go_back({})) return;
   palette.show_no_active_session();
+  palette_.open_sessions(window, cx);
+}
+
+/// After the end of its shell, in the same space if there is another.
+std::optional<ServerPane> Corvel::next_to_ended_terminal() const {
+  const PaneSlot& slot = connections_.current();
+  if (!shown_ || !has_shown_terminal(slot) || slot.rows.empty()) return std::nullopt;
+  auto next = std::ranges::find(slot.rows, shown_->row.space_id, &ProjectedRow::space_id);
+  if (next == slot.rows.end()) next = slot.rows.begin();
+  return ServerPane{slot.id, next->pane_id};
 }
 
 // ---- What it is told ----
@@ -75,7 +88,7 @@ void Corvel::tell_palette_of_loss(const PaneSlot& slot, const std::string& why, 
   if (told.kind == PaletteStatus::Kind::Unconfirmed) {
     palette.show_unconfirmed(why);
   } else if (told.kind == PaletteStatus::Kind::ListError) {
-    palette.show_list_error(why);
+    palette.show_list_error(why, slot.id);
   }
 }
 

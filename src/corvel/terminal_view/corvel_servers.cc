@@ -114,8 +114,7 @@ void Corvel::keep_neighbours_warm() {
 // ---- Going there ----
 
 void Corvel::go_to_pane(ServerPane pane, Window& window, Context& cx) {
-  const bool is_shown = is_live(shown_, connections_) &&
-                        pane == ServerPane{connections_.current().id, shown_->row.pane_id};
+  const bool is_shown = is_live(shown_, connections_) && pane == here();
   is_shown ? go_back_to_terminal(window, cx) : choose_pane(std::move(pane), cx);
 }
 
@@ -172,6 +171,10 @@ bool Corvel::is_wanted_here(const PaneSlot& slot, const SessionEvent& event) con
   return palette && palette->request().server() == slot.id && palette->awaits(opened->key().pane);
 }
 
+ServerPane Corvel::here() const {
+  return {connections_.current().id, shown_ ? shown_->row.pane_id : ""};
+}
+
 /// None where nothing leads to another connection.
 std::optional<ServerPane> Corvel::next_over_servers(const InputItem& item) const {
   using enum FarCommand::JumpTo;
@@ -179,7 +182,7 @@ std::optional<ServerPane> Corvel::next_over_servers(const InputItem& item) const
   const auto* step = std::get_if<PaneStep>(&item);
   if (!walk && !step) return std::nullopt;
   const PaneSlots& slots = connections_.slots();
-  const ServerPane here{connections_.current().id, shown_->row.pane_id};
+  const ServerPane here = this->here();
   const bool is_search = step && (step->to == Waiting || step->to == NewlyWaiting);
   return is_search ? next_waiting_pane(slots, here, step->to == NewlyWaiting)
                    : pauses_.step(slots, here,
@@ -191,7 +194,7 @@ std::optional<ServerPane> Corvel::next_over_servers(const InputItem& item) const
 bool Corvel::go_over_servers(const InputItem& item, Context& cx) {
   std::optional<ServerPane> next = next_over_servers(item);
   if (!next || !have_several_servers(connections_.slots())) return false;
-  const ServerPane here{connections_.current().id, shown_->row.pane_id};
+  const ServerPane here = this->here();
   // Its own worker also notices when a pane that waits has been answered meanwhile.
   const auto* step = std::get_if<PaneStep>(&item);
   if (step && step->to >= FarCommand::JumpTo::Waiting && next->server == here.server) return false;

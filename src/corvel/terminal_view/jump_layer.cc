@@ -23,7 +23,7 @@ static int rows_to_move(std::string_view key, const vantor::Window& window) {
 // ---- From its opening to its end ----
 
 void JumpLayer::open(std::set<std::string> favorites, Corvel& corvel, Context& cx) {
-  const ActivePaneKey shown = corvel.shown()->key();
+  const ActivePaneKey shown = corvel.shown() ? corvel.shown()->key() : ActivePaneKey();
   const bool is_merged =
       have_several_servers(connections_.slots()) || !connections_.current().connected();
   if (!is_merged && !corvel.send({FarCommand::ListSessions{++last_request_, shown}}, cx)) return;

@@ -159,6 +159,39 @@ TEST_F(PaletteStory, AfterDetachingTheListIsThereAtOnce) {
   EXPECT_THAT(desk.seen(), HasSubstr("Нет активной сессии. Выберите панель."));
 }
 
+TEST_F(PaletteStory, AfterTheEndOfAShellEscapeLeadsToTheNextOne) {
+  desk.type("exit");
+  enter();
+  terminal.pane.glass->set_end("exited");
+  auto now = session("Проект[Сборка: make2 vim] Игры[: bash]", "u");
+  auto ended = std::make_shared<ProjectedSession>(*now);
+  std::erase_if(ended->rows, [](const ProjectedRow& row) { return row.pane_id == "p1"; });
+  terminal.worker.session.send(
+      {SessionEvent::SessionsListed{"local", ended->rows, "Session detached: exited", ended}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Session detached: exited"));
+  asked();
+  escape();
+  EXPECT_EQ(asked(), "") << "it belongs to what was typed before";
+  pause();
+  escape();
+  EXPECT_EQ(asked(), "<activate p2>");
+}
+
+TEST_F(PaletteStory, WithoutATerminalEscapeLeadsFromTheSettingsToTheSessions) {
+  Worker again;
+  desk.servers = {{headless::LocalMux{}, &again}};
+  open();
+  desk.press("pagedown", platform::VK_NEXT);
+  enter();
+  again.attach();
+  again.tell(session("Проект[Сборка: make vim] Игры[: bash]", "u"));
+  desk.settle();
+  desk.click(desk.place_of("Оформление"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Плавно"));
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr("Игры"));
+}
+
 TEST_F(PaletteStory, AConnectionThatBreaksIsToldOfThereAndEscapeStillLeadsBack) {
   desk.servers = {{headless::LocalMux{}, nullptr}};
   open();
@@ -499,6 +532,19 @@ TEST_F(TwoServers, TheOtherOneIsListedWhileTheShownOneIsLookedFor) {
   EXPECT_THAT(desk.seen(), Not(HasSubstr("Связь потеряна")));
   escape();
   EXPECT_THAT(desk.seen(), HasSubstr("back $"));
+}
+
+TEST_F(TwoServers, ThatOneIsLostIsToldUntilItIsBackThoughNoTerminalIsOpen) {
+  open();
+  desk.click(desk.place_of("Локально"));
+  terminal.pane.glass->set_end("exited");
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна. Повтор №1"}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна. Повтор №1"));
+  Worker again;
+  std::swap(again.events, terminal.worker.events);
+  again.attach();
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Связь потеряна")));
 }
 
 TEST_F(TwoServers, WhenTheShownOneIsLostTheOtherOneIsListed) {

@@ -192,6 +192,20 @@ TEST_F(Roads, AStepLeadsAwayFromALostTerminal) {
   EXPECT_EQ(again.asked(), "");
 }
 
+TEST_F(Roads, StepsLeadAwayWhereNoNewTerminalCanBeOpened) {
+  desk.servers = {{headless::LocalMux{}, nullptr}};
+  terminal.worker.connected->connection->mark_lost("the brain was killed");
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  pause();
+  enter();  // a new terminal
+  EXPECT_THAT(desk.seen(), HasSubstr("Не запущен"));
+  desk.press("ctrl-shift-o", 'O');
+  EXPECT_THAT(desk.seen(), HasSubstr("irc"));
+  escape();
+  desk.press("ctrl-tab", platform::VK_TAB);
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p1>"));
+}
+
 TEST_F(Roads, ABrainThatWasStartedAnewIsToldOf) {
   break_line();
   Worker anew("another");
