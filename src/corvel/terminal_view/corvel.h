@@ -219,6 +219,8 @@ class Corvel {
   bool comes_back_upgraded(const std::string& why, Window& window, Context& cx);
   void give_up_choice(std::string why, Context& cx);
   bool has_shown_terminal(const PaneSlot& slot) const;
+  /// Its shell has ended, and the connection is there.
+  bool has_ended_terminal() const;
   /// Of a connection that had the shown terminal, or another one.
   void take_back_typed(const PaneSlot& slot, bool was_shown,
                        const base::Receiver<FarCommand>& commands, Context& cx);

@@ -190,6 +190,10 @@ bool Corvel::has_shown_terminal(const PaneSlot& slot) const {
   return shown_ && session && session->brain == shown_->brain;
 }
 
+bool Corvel::has_ended_terminal() const {
+  return has_shown_terminal(connections_.current()) && shown_->glass->end_text();
+}
+
 /// The connection has gone, and nobody has carried out what was typed last. It waits for its pane,
 /// before all that waits already. Of what was on its way nobody knows.
 void Corvel::take_back_typed(const PaneSlot& slot, bool was_shown,
@@ -258,7 +262,7 @@ void Corvel::apply(SessionEvent::SessionsListed& listed, Window& window, Context
   PaneSlot& slot = connections_.current();
   if (!listed.note.empty()) open_palette_by_itself(window, cx);
   // Nobody looks for a terminal at the next start that the user has ended.
-  if (has_shown_terminal(slot) && shown_->glass->end_text()) memory_.save_servers_list();
+  if (has_ended_terminal()) memory_.save_servers_list();
   note_sessions(slot, std::move(listed.panes), std::move(listed.session), listed.note, cx);
 }
 

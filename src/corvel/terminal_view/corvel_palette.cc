@@ -67,7 +67,7 @@ void Corvel::leave_palette(Window& window, Context& cx) {
 /// After the end of its shell, in the same space if there is another.
 std::optional<ServerPane> Corvel::next_to_ended_terminal() const {
   const PaneSlot& slot = connections_.current();
-  if (!shown_ || !has_shown_terminal(slot) || slot.rows.empty()) return std::nullopt;
+  if (!has_ended_terminal() || slot.rows.empty()) return std::nullopt;
   auto next = std::ranges::find(slot.rows, shown_->row.space_id, &ProjectedRow::space_id);
   if (next == slot.rows.end()) next = slot.rows.begin();
   return ServerPane{slot.id, next->pane_id};

@@ -128,7 +128,8 @@ void Corvel::name_window(Window& window) {
 void Corvel::render_terminal(vantor::Div& root, Window& window, Context& cx) {
   if (shown_) shown_.look_for_frame();
   mark_item_under_pointer(window);
-  if (shown_) {
+  // Whoever waits for another one would take its prompt for that one's.
+  if (shown_ && !(has_ended_terminal() && typing_.awaits_another())) {
     if (!front()) listen_to_pointer(root, cx);
     root.child(render_screen(window, cx));
   } else {

@@ -175,6 +175,7 @@ TEST_F(PaletteStory, AfterTheEndOfAShellEscapeLeadsToTheNextOne) {
   pause();
   escape();
   EXPECT_EQ(asked(), "<activate p2>");
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("$"))) << "nobody takes the old prompt for the new one";
 }
 
 TEST_F(PaletteStory, WithoutATerminalEscapeLeadsFromTheSettingsToTheSessions) {

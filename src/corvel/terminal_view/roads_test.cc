@@ -254,7 +254,8 @@ TEST_F(Roads, ABrainThatIsUpgradedUnderTheTerminalAsksNothing) {
   terminal.worker.brain.await_reader();
   terminal.worker.connected->connection->shut_down();
   terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
-  EXPECT_THAT(desk.seen(), HasSubstr("Возвращаемся в терминал…"));
+  // It tries to by itself, though nobody answers any more.
+  EXPECT_TRUE(sees_soon(desk, "Не удалось восстановить прежний терминал"));
 }
 
 TEST_F(Roads, ABrainThatWasUpgradedBehindTheTerminalIsThereAgain) {

@@ -157,7 +157,7 @@ class Story {
 /// "17" or "1-5000". Without a wish a few that have found something, and one that nobody has tried.
 std::vector<uint32_t> seeds() {
   const char* wanted = std::getenv("CORVEL_TYPIST");
-  if (!wanted) return {27, 83, 87, 107, 3283, std::random_device()()};
+  if (!wanted) return {27, 83, 87, 107, 3283, 3675, std::random_device()()};
   unsigned first = 0, last = 0;
   if (std::sscanf(wanted, "%u-%u", &first, &last) == 1) last = first;
   std::vector<uint32_t> all;

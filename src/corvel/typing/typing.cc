@@ -73,7 +73,7 @@ void Typing::press(const vantor::KeyPress& key) {
 
 void Typing::turn() {
   ++place_;
-  is_row_broken_ = false;
+  is_row_broken_ = is_old_choice_ = false;
   end_interruption();
 }
 
@@ -141,6 +141,7 @@ void Typing::put_first(std::vector<InputItem> items, vantor::Instant now) {
 
 std::optional<InputItem> Typing::take_next() {
   while (!must_queue() && !queue_.empty()) {
+    is_old_choice_ = leads_on(queue_.front());
     if (!step_of(queue_.front())) {
       InputItem item = std::move(queue_.front());
       queue_.pop_front();
@@ -165,7 +166,7 @@ void Typing::await(Awaited what, SlotId server, std::string name, vantor::Instan
   awaited_ = what;
   server_ = server;
   name_ = std::move(name);
-  chosen_at_ = now;
+  if (!std::exchange(is_old_choice_, false)) chosen_at_ = now;
 }
 
 uint64_t Typing::begin(SlotId server, std::string name, vantor::Instant now) {

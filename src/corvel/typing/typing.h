@@ -198,6 +198,8 @@ class Typing {
   std::string name_;
   /// The same for a picture.
   vantor::Instant chosen_at_;
+  /// The next choice was made long ago, and has waited since.
+  bool is_old_choice_ = false;
   std::shared_ptr<PicturePaste> picture_;
   std::deque<InputItem> queue_;
   /// When the first of it was typed.
