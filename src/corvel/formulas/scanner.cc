@@ -88,7 +88,7 @@ class Scanner {
   void close(Kind kind);
   bool may_open() const;
   bool encloses_formula(const Delimiter& opened, size_t end) const;
-  bool stands_free(size_t start, size_t end) const;
+  bool stands_free(const Delimiter& opened, size_t end) const;
   bool has_own_lines(size_t start, size_t end) const;
 
   const std::string_view text_;
@@ -208,14 +208,14 @@ void Scanner::close(Kind kind) {
 bool Scanner::encloses_formula(const Delimiter& opened, size_t end) const {
   constexpr size_t most_bytes = 2048;
   std::string_view source = text_.substr(opened.start + 2, end - opened.start - 4);
-  if (source.empty() || source.size() > most_bytes || !stands_free(opened.start, end)) return false;
+  if (source.empty() || source.size() > most_bytes || !stands_free(opened, end)) return false;
   // In the middle of a line, "\[1\]" is a bracket that Markdown was kept from reading.
   const bool may_be_bracket = opened.kind == Kind::Bracket && !has_own_lines(opened.start, end);
   return is_formula(source) && (!may_be_bracket || has_mathematics(source));
 }
 
 /// Ordinary code has such delimiters too, but side by side with other signs.
-bool Scanner::stands_free(size_t start, size_t end) const {
+bool Scanner::stands_free(const Delimiter& opened, size_t end) const {
   auto may_be_beside = [](char c, std::string_view allowed) {
     return (blanks.contains(c)) || static_cast<unsigned char>(c) >= 0x80 || allowed.contains(c);
   };
@@ -224,8 +224,9 @@ bool Scanner::stands_free(size_t start, size_t end) const {
   std::string_view behind = text_.substr(end);
   const auto ending = std::ranges::find_if(
       endings, [&](std::string_view ending) { return behind.starts_with(ending); });
-  if (ending != std::end(endings)) behind.remove_prefix(ending->size());
-  return (start == 0 || may_be_beside(text_[start - 1], "(*|,")) &&
+  if (opened.kind == Kind::Inline && ending != std::end(endings))
+    behind.remove_prefix(ending->size());
+  return (opened.start == 0 || may_be_beside(text_[opened.start - 1], "(*|,")) &&
          (behind.empty() || may_be_beside(behind.front(), ")*|.,;:!?-%"));
 }
 
