@@ -179,6 +179,14 @@ TEST(FormulaScreen, LeavesCommandsOfSeveralLinesAsFarAsTheShellMarksThem) {
       << "one that printed nothing, and one that runs";
   EXPECT_EQ(seen_after(prompt + "ls\n\\(x\\)\n" + prompt + "ls\n\\(y\\)\n"), "0,61 [y]\n0,21 [x]\n")
       << "it tells only where its prompts are";
+  std::string lines = "first\n";
+  for (int line = 0; line < headless::Terminal::glass_history; ++line) lines += "more\n";
+  for (const std::string& lost : {"\x1b[H\x1b[2J\x1b[3J" + prompt, lines + prompt}) {
+    FormulaDesk desk(40, 8);
+    desk.print(prompt + "ls\n" + output);
+    desk.print(lost + "true &&\ntest \\(a\\)\nls");
+    EXPECT_EQ(desk.seen(), "") << "the command before has left the history";
+  }
 }
 
 TEST(FormulaScreen, GivesFormulasTheColourOfTheirSource) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
 #include <utility>
 
 #include "corvel/formulas/scanner.h"
@@ -40,7 +41,8 @@ bool HistoryAbove::may_have_math() const {
 }
 
 /// A command reaches from its prompt to the line at which the shell says that the output begins.
-/// Not every shell says so. While a command is typed, the one before it tells.
+/// Not every shell says so. While a command is typed, the one before it tells, even if it has left
+/// the history. That has a thousand lines, and to look at them takes a microsecond.
 void HistoryAbove::note_commands(const brindle_terminal::Grid& grid) {
   const int oldest = -grid.history_size();
   const int end = grid.lines() - grid.display_offset();
@@ -49,8 +51,9 @@ void HistoryAbove::note_commands(const brindle_terminal::Grid& grid) {
   auto type_until = [&](int line) {
     for (; typed < line; ++typed) is_command_[static_cast<size_t>(typed - oldest)] = 1;
   };
-  bool has_output = false;
-  bool had_output = false;
+  // None where no prompt is left that begins the command.
+  std::optional<bool> has_output;
+  std::optional<bool> had_output;
   for (int line = oldest; line < end; ++line) {
     const uint8_t marker = grid.row(line).marker();
     auto has = [marker](SemanticMark mark) { return (marker & std::to_underlying(mark)) != 0; };
@@ -61,14 +64,15 @@ void HistoryAbove::note_commands(const brindle_terminal::Grid& grid) {
       has_output = true;
     }
     if (has(SemanticMark::PromptStart)) {
-      if (had_output) type_until(line);
+      if (had_output == true) type_until(line);
       had_output = std::exchange(has_output, false);
       typed = line;
     }
     if (has(SemanticMark::PromptStart) || has(SemanticMark::InputStart))
       is_command_[static_cast<size_t>(line - oldest)] = 1;
   }
-  if (had_output) type_until(end);
+  tells_output_ = has_output == true || had_output.value_or(tells_output_);
+  if (tells_output_) type_until(end);
 }
 
 /// The lines that scroll by tell whether the view begins in a code block.
@@ -104,13 +108,15 @@ void HistoryAbove::read(const headless::TerminalState& terminal,
                         .alternate_screen = any(term.mode() & TermMode::AlternateScreen)};
   if (!changed && context == context_ && wanted == wanted_) return;
   ++revision_;
-  if (context.terminal != context_.terminal) has_sign_.clear();
-  note_signs(content);
-  if (!context.alternate_screen) {
-    if (context.terminal != context_.terminal) fence_ = {};
-    const uint64_t known = context.terminal == context_.terminal ? context_.line_origin : 0;
-    follow_code(term, context.line_origin - known);
+  if (context.terminal != context_.terminal) {
+    has_sign_.clear();
+    fence_ = {};
+    tells_output_ = false;
+    context_.line_origin = 0;
   }
+  note_signs(content);
+  note_commands(term.grid());
+  if (!context.alternate_screen) follow_code(term, context.line_origin - context_.line_origin);
   context_ = context;
   wanted_ = wanted;
   has_mouse_mode_ = any(term.mode() & TermMode::MouseReports) && !terminal.is_mouse_muted();
@@ -119,7 +125,6 @@ void HistoryAbove::read(const headless::TerminalState& terminal,
                ? 0
                : static_cast<size_t>(term.grid().history_size() - context.display_offset);
   if (!may_have_math()) return lines_.clear();
-  note_commands(term.grid());
   constexpr size_t least_lines = 17;  // as far as a formula may begin above, and one more
   headless::read_history_lines(
       terminal, count_ - std::min(count_, std::max(wanted + 1, least_lines)), lines_);

@@ -61,6 +61,8 @@ class HistoryAbove {
   size_t count_ = 0;
   std::vector<headless::ScreenRow> lines_;
   std::vector<uint8_t> is_command_;
+  /// Whether the shell says where output begins.
+  bool tells_output_ = false;
   CodeFence fence_;
 };
 

@@ -125,6 +125,13 @@ void all_formulas_changed(benchmark::State& state) {
 }
 BENCHMARK(all_formulas_changed)->Unit(benchmark::kMicrosecond);
 
+/// With a history as long as it gets.
+void formulas_scroll_by(benchmark::State& state) {
+  measure(state, std::string(headless::Terminal::glass_history + rows, '\n'),
+          "with \\(x\\) and \\(y\\)\r\n", "then \\(x\\)\r\n");
+}
+BENCHMARK(formulas_scroll_by)->Unit(benchmark::kMicrosecond);
+
 // ---- Links ----
 
 /// What no screen has more of than this one: links without end.
