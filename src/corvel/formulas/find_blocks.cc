@@ -36,6 +36,50 @@ bool is_full_screen(const MathSnapshot& snapshot) {
   return snapshot.alt_screen || snapshot.mouse_mode;
 }
 
+/// Whether a dollar sign or a backslash is there at all.
+bool may_have_math(const MathSnapshot& snapshot) {
+  return std::ranges::any_of(snapshot.rows, [](const MathRow& row) {
+    return row.text.find_first_of("$\\") != std::string::npos;
+  });
+}
+
+/// The first row below those that are looked through: where something is typed.
+size_t scan_end_row(const MathSnapshot& snapshot) {
+  const std::vector<MathRow>& rows = snapshot.rows;
+  const bool has_cursor =
+      snapshot.cursor_row >= 0 && static_cast<size_t>(snapshot.cursor_row) < rows.size();
+  const size_t cursor = has_cursor ? static_cast<size_t>(snapshot.cursor_row) : rows.size();
+  size_t end = cursor;
+  if (snapshot.alt_screen || (snapshot.mouse_mode && snapshot.cursor_row >= 0)) {
+    // Headings, quotes and examples of a text that it shows look like prompts, too.
+    auto is_input = [&](size_t row) {
+      std::string_view text = base::trim(rows[row].text);
+      const bool is_prompt = row == cursor
+                                 ? is_prompt_line(rows[row].text) && !text.starts_with("# ")
+                                 : is_prompt_in_code(rows[row].text);
+      return is_prompt || begins_with_one_of(text, {"›", "─", "┌", "╭", "❯"});
+    };
+    size_t row = std::min(cursor + 1, rows.size());
+    while (row > 0 && !is_input(row - 1)) --row;
+    if (row == 0) return 0;
+    end = std::min(end, row - 1);
+  }
+  while (end > 0 && rows[end - 1].wrapped) --end;
+  return end;
+}
+
+/// Whether the row is no text of a program: no formula reaches across it.
+bool is_excluded_row(const MathSnapshot& snapshot, size_t index) {
+  const MathRow& row = snapshot.rows.at(index);
+  if (row.opaque || static_cast<int>(index) == snapshot.cursor_row || base::has_control(row.text))
+    return true;
+  if (is_prompt(row)) return true;
+  if (!is_full_screen(snapshot)) return false;
+  std::string_view text = base::trim(row.text);
+  return begins_with_one_of(text, {"❮", "❯", "─", "│", "┃", "┊", "┌", "└", "╭", "╰", "▌", "▶"}) ||
+         is_agent_tool_line(text);
+}
+
 /// In a program that fills the screen: the formula that it has just printed above the place where
 /// one types, with enough blank rows below it.
 std::optional<MathBlock> find_cursor_block(FormulaCache& cache, const MathSnapshot& snapshot,
@@ -85,12 +129,6 @@ std::optional<MathBlock> find_cursor_block(FormulaCache& cache, const MathSnapsh
 
 }  // namespace
 
-bool may_have_math(const MathSnapshot& snapshot) {
-  return std::ranges::any_of(snapshot.rows, [](const MathRow& row) {
-    return row.text.find_first_of("$\\") != std::string::npos;
-  });
-}
-
 FoundMath find_math_blocks(FormulaCache& cache, const MathSnapshot& snapshot) {
   FoundMath found;
   if (!is_within_limits(snapshot) || !may_have_math(snapshot)) return found;
@@ -115,43 +153,8 @@ FoundMath find_math_blocks(FormulaCache& cache, const MathSnapshot& snapshot) {
   return found;
 }
 
-size_t scan_end_row(const MathSnapshot& snapshot) {
-  const std::vector<MathRow>& rows = snapshot.rows;
-  const bool has_cursor =
-      snapshot.cursor_row >= 0 && static_cast<size_t>(snapshot.cursor_row) < rows.size();
-  const size_t cursor = has_cursor ? static_cast<size_t>(snapshot.cursor_row) : rows.size();
-  size_t end = cursor;
-  if (snapshot.alt_screen || (snapshot.mouse_mode && snapshot.cursor_row >= 0)) {
-    // Headings, quotes and examples of a text that it shows look like prompts, too.
-    auto is_input = [&](size_t row) {
-      std::string_view text = base::trim(rows[row].text);
-      const bool is_prompt = row == cursor
-                                 ? is_prompt_line(rows[row].text) && !text.starts_with("# ")
-                                 : is_prompt_in_code(rows[row].text);
-      return is_prompt || begins_with_one_of(text, {"›", "─", "┌", "╭", "❯"});
-    };
-    size_t row = std::min(cursor + 1, rows.size());
-    while (row > 0 && !is_input(row - 1)) --row;
-    if (row == 0) return 0;
-    end = std::min(end, row - 1);
-  }
-  while (end > 0 && rows[end - 1].wrapped) --end;
-  return end;
-}
-
 bool is_prompt(const MathRow& row) {
   return row.fence.is_open() ? is_prompt_in_code(row.text) : is_prompt_line(row.text);
-}
-
-bool is_excluded_row(const MathSnapshot& snapshot, size_t index) {
-  const MathRow& row = snapshot.rows.at(index);
-  if (row.opaque || static_cast<int>(index) == snapshot.cursor_row || base::has_control(row.text))
-    return true;
-  if (is_prompt(row)) return true;
-  if (!is_full_screen(snapshot)) return false;
-  std::string_view text = base::trim(row.text);
-  return begins_with_one_of(text, {"❮", "❯", "─", "│", "┃", "┊", "┌", "└", "╭", "╰", "▌", "▶"}) ||
-         is_agent_tool_line(text);
 }
 
 }  // namespace corvel

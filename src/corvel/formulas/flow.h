@@ -35,7 +35,6 @@ struct FlowItem {
 struct BlockPlacement {
   /// In so many blank rows below its own; 0 for in their place.
   size_t rows_below = 0;
-  friend bool operator==(const BlockPlacement&, const BlockPlacement&) = default;
 };
 
 struct MathBlock {

@@ -31,8 +31,6 @@ struct FormulaFrame {
   std::vector<FormulaPlacement> blocks;
   /// The lowest one, which can be scrolled and has buttons.
   std::optional<FormulaPlacement> panel;
-
-  bool is_empty() const { return blocks.empty() && !panel; }
 };
 
 /// `blocks` begin with the lowest.
