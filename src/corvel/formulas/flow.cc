@@ -121,19 +121,23 @@ class Flow {
       : rows_(rows), spans_(spans), room_(room) {}
 
   std::vector<FlowItem> set(ByteRange text) {
-    for (const ShownSpan& span : spans_) {
-      std::optional<FlowItem> formula = set_alone(span);
-      if (!formula) continue;
-      set_lines({text.start, span.range.start});
-      items_.push_back(*std::move(formula));
-      text.start = span.range.end;
+    for (size_t first = 0, end = 0; first < spans_.size(); first = end) {
+      end = end_of_group(first);
+      for (FlowItem& formula : set_group(spans_.subspan(first, end - first))) {
+        set_lines({text.start, formula.range.start});
+        text.start = formula.range.end;
+        items_.push_back(std::move(formula));
+      }
     }
     set_lines(text);
     return std::move(items_);
   }
 
  private:
-  std::optional<FlowItem> set_alone(const ShownSpan& span);
+  size_t end_of_group(size_t first) const;
+  std::vector<FlowItem> set_group(std::span<const ShownSpan> group);
+  enum class Size { Large, Small };
+  std::optional<FlowItem> set_alone(const ShownSpan& span, Size size);
   std::optional<int> top_of_large(const FormulaImage& image, RowRange own, int wanted) const;
   void set_lines(ByteRange text);
 
@@ -148,27 +152,50 @@ class Flow {
   int ink_end_ = std::numeric_limits<int>::min() / 2;
 };
 
-/// None where it stays text.
-std::optional<FlowItem> Flow::set_alone(const ShownSpan& span) {
-  const RowRange own{std::max(span.own_rows.first, first_row_), span.own_rows.end};
-  if (own.is_empty()) return std::nullopt;
-  for (const auto& formula : {span.formula, span.small}) {
-    if (!formula->image) continue;
-    const FormulaImage& image = *formula->image;
-    // Only the lowest block can be moved sideways.
-    if (room_ == Room::OwnRows && image.width > snapshot_.width_px) continue;
-    const int wanted =
-        (snapshot_.row_top(own.first) + snapshot_.row_top(own.end) - ink_height(image)) / 2;
-    const bool is_small = formula == span.small;
-    const std::optional<int> top =
-        is_small ? top_in_rows(image, own, wanted, snapshot_) : top_of_large(image, own, wanted);
-    if (!top) continue;
-    if (!is_small) ink_end_ = *top + ink_height(image);
-    FlowItem item = item_of(span.range, formula, *top);
-    item.x = std::max(static_cast<int>(snapshot_.width_px) - item.width, 0) / 2;
-    return item;
+/// Formulas of their own that stand right below each other are a group.
+size_t Flow::end_of_group(size_t first) const {
+  size_t end = first + 1;
+  while (end < spans_.size() && !spans_[end].own_rows.is_empty() &&
+         spans_[end].own_rows.first == spans_[end - 1].own_rows.end)
+    ++end;
+  return end;
+}
+
+/// All of them large, or as many as possible small: they are to look alike. Those that have no
+/// room stay text.
+std::vector<FlowItem> Flow::set_group(std::span<const ShownSpan> group) {
+  const int ink_end = ink_end_;
+  std::vector<FlowItem> items;
+  for (const ShownSpan& span : group) {
+    if (auto item = set_alone(span, Size::Large)) items.push_back(*std::move(item));
   }
-  return std::nullopt;
+  if (items.size() == group.size()) return items;
+  ink_end_ = ink_end;
+  items.clear();
+  for (const ShownSpan& span : group) {
+    auto item = set_alone(span, Size::Small);
+    if (!item) item = set_alone(span, Size::Large);
+    if (item) items.push_back(*std::move(item));
+  }
+  return items;
+}
+
+std::optional<FlowItem> Flow::set_alone(const ShownSpan& span, Size size) {
+  const auto& formula = size == Size::Large ? span.formula : span.small;
+  const RowRange own{std::max(span.own_rows.first, first_row_), span.own_rows.end};
+  if (own.is_empty() || !formula->image) return std::nullopt;
+  const FormulaImage& image = *formula->image;
+  // Only the lowest block can be moved sideways.
+  if (room_ == Room::OwnRows && image.width > snapshot_.width_px) return std::nullopt;
+  const int wanted =
+      (snapshot_.row_top(own.first) + snapshot_.row_top(own.end) - ink_height(image)) / 2;
+  const std::optional<int> top = size == Size::Large ? top_of_large(image, own, wanted)
+                                                     : top_in_rows(image, own, wanted, snapshot_);
+  if (!top) return std::nullopt;
+  if (size == Size::Large) ink_end_ = *top + ink_height(image);
+  FlowItem item = item_of(span.range, formula, *top);
+  item.x = std::max(static_cast<int>(snapshot_.width_px) - item.width, 0) / 2;
+  return item;
 }
 
 /// As near to `wanted` as there is room in its rows and the blank ones beside them.

@@ -56,6 +56,11 @@ TEST(FormulaScreen, SetsFormulasSmallerWhereRowsAreFew) {
             "0,0 It is\n145,18 [\\frac{a}{b}]\n0,40 of all.\n");
   EXPECT_EQ(seen_after("1. $$\\frac{a}{b}$$\n2. \\(x\\)\n$ "),
             "0,0 1. \n30,-3 [\\frac{a}{b}]\n0,20 2. \n30,21 [x]\n");
+  EXPECT_EQ(seen_after("They are\n\n$$\\frac{a}{b}$$\n$$\\frac{c}{d}$$\n$$\\frac{e}{f}$$\n\n$ "),
+            "145,38 [\\frac{a}{b}]\n145,58 [\\frac{c}{d}]\n145,78 [\\frac{e}{f}]\n")
+      << "also those that would have room, to look like the others";
+  EXPECT_EQ(seen_after("They are\n\n$$\\frac{a}{b}$$\n$$\\frac{c}{d}$$\n\n$ "),
+            "145,22 [\\frac{a}{b}]\n145,60 [\\frac{c}{d}]\n");
 }
 
 TEST(FormulaScreen, WrapsLinesAtWords) {
