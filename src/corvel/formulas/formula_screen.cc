@@ -21,16 +21,19 @@ void FormulaScreen::update(const headless::ScreenContent& content, const Formula
   }
 
   const std::string read_text = reader.is_reading() ? found_.blocks.front().text : "";
-  snapshot_ = take_snapshot(content, history_, layout, reader.wanted_rows);
-  found_ = find_math_blocks(cache, snapshot_);
-  if (found_.blocks.empty()) reader.leave();
-  if (!reader.is_reading()) return;
+  auto find = [&] {
+    snapshot_ = take_snapshot(content, history_, layout, reader.wanted_rows);
+    found_ = find_math_blocks(cache, snapshot_);
+  };
+  find();
   // The text may have become longer at either end.
-  const std::string& text = found_.blocks.front().text;
+  std::string_view text;
+  if (!found_.blocks.empty()) text = found_.blocks.front().text;
   if (text.ends_with(read_text)) {
     reader.shift_source_offsets(text.size() - read_text.size());
   } else if (!text.starts_with(read_text)) {
     reader.leave();
+    find();  // without the lines above that were read
   }
 }
 

@@ -355,6 +355,18 @@ TEST_F(FormulaReaderTest, HidesNoNewText) {
   EXPECT_FALSE(desk.screen.reader.is_reading());
 }
 
+TEST_F(FormulaReaderTest, ForgetsTheLinesAboveTheViewWithItsPlace) {
+  FormulaDesk desk(40, 4);
+  desk.print("word\n\\[\n\\frac{a}{b}\n\\]\nend\n$ ");
+  const std::string before = desk.seen();
+  ASSERT_TRUE(before.ends_with("0,40 end\n")) << before;
+  ASSERT_TRUE(desk.screen.scroll(*desk.frame.panel, 30));
+  desk.show();
+  EXPECT_NE(desk.seen(), before);
+  desk.print("\x1b[3;1HEND\x1b[4;3H");
+  EXPECT_EQ(desk.seen(), before.substr(0, before.size() - 4) + "END\n");
+}
+
 TEST_F(FormulaReaderTest, MovesAFormulaThatIsTooWide) {
   desk.print("\x1b[2J\x1b[Habc\n$$" + std::string(45, 'X') + "$$\n$ ");
   const FormulaPlacement panel = *desk.frame.panel;
