@@ -31,6 +31,10 @@ class FormulaScreen {
     return place_blocks(found_.blocks, snapshot_, metrics, reader);
   }
   SeenText text_of(const MathBlock& block) const { return {block, snapshot_, reader}; }
+  /// What is marked anywhere on the screen, as it is to be copied.
+  std::optional<std::string> selected_text(const ScreenViewState& view) const {
+    return selection_text_from_rows(view.selection, view.content.rows, history_.lines());
+  }
 
   FormulaReader reader;
 

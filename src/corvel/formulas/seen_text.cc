@@ -51,10 +51,6 @@ size_t SeenText::byte_of(ScreenCellPlace cell) const {
   return at;
 }
 
-ByteRange SeenText::bytes_in(const CellRange& cells) const {
-  return {byte_of(cells.start), byte_of(cells.end)};
-}
-
 std::vector<SeenText::Piece> SeenText::pieces(int row, ColumnRange columns) const {
   std::vector<Piece> pieces;
   const std::string_view text = block_.text;
@@ -140,12 +136,12 @@ std::vector<vantor::DeviceBounds> SeenText::boxes(const CellRange& cells,
       left = std::min(left, left_of(item) + x_of(item, start - item.range.start));
       right = std::max(right, left_of(item) + x_of(item, end - item.range.start));
     }
-    int top = std::max(line.top, line_above);
+    const int top = std::max(line.top, line_above);
     if (left < right) {
       // Where it goes on in the lines around, the whole width is marked, and what lies between.
       if (begins_above || marked.start < line.items.front().range.start) {
         left = 0;
-        top = line_above;
+        if (top > line_above) boxes.push_back({{0, line_above}, {size.width, top - line_above}});
       }
       if (goes_on_below || marked.end > line.items.back().range.end) right = size.width;
       boxes.push_back({{left, top}, {right - left, line.bottom - top}});

@@ -25,8 +25,6 @@ class SeenText {
   /// Tells which text lies at a place. A formula is only marked as a whole.
   void point_at(int x, int y, PointedText& pointed) const;
 
-  /// The part of the block's text that lies in these cells.
-  ByteRange bytes_in(const CellRange& cells) const;
   /// What is to be marked of them, line by line, in a block of this size.
   std::vector<vantor::DeviceBounds> boxes(const CellRange& cells, vantor::DeviceSize size) const;
 
@@ -46,6 +44,9 @@ class SeenText {
   size_t row_of(size_t byte) const;
   ScreenCellPlace cell_of(size_t byte) const;
   size_t byte_of(ScreenCellPlace cell) const;
+  ByteRange bytes_in(const CellRange& cells) const {
+    return {byte_of(cells.start), byte_of(cells.end)};
+  }
 
   const MathBlock& block_;
   const FormulaReader& reader_;

@@ -100,6 +100,10 @@ TEST_F(SeenTextTest, MarksLinesAsWideAsTheTerminalDoes) {
   EXPECT_EQ(marked(), "60,0 10x20\n");
   desk.view.selection = ScreenSelection{.anchor = {0, 4}, .head = ScreenCellPlace{3, 1}};
   EXPECT_EQ(marked(), "40,0 360x20\n0,20 400x20\n0,40 400x20\n") << "it goes on below";
+  desk.print("\x1b[H\x1b[2J\\(a\\) one\n\n$$c$$\n\ntwo \\(b\\)\n$ ");
+  drag({20, 10}, {10, 90});
+  EXPECT_EQ(marked(), "20,0 380x20\n0,20 400x20\n0,40 400x20\n0,60 400x20\n0,80 10x20\n")
+      << "blank rows beside a formula";
 }
 
 TEST_F(SeenTextTest, FindsTheCharacterThatIsPointedAt) {

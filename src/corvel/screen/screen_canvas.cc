@@ -31,7 +31,7 @@ std::optional<FormulaLayout> terminal_prepaint(const CellMetrics& metrics,
 
 void ScreenCanvas::prepaint(vantor::Window& window, vantor::App& app) {
   if (formulas)
-    formulas->prepare_frame(*view, terminal_prepaint(metrics, *view, window), window, app);
+    formulas->prepare_frame(view, terminal_prepaint(metrics, *view, window), window, app);
 }
 
 void ScreenCanvas::paint(const Bounds& bounds, vantor::Window& window, vantor::App& app) {

@@ -40,7 +40,7 @@ class FormulaLayer {
  public:
   virtual ~FormulaLayer() = default;
   /// Decides what is drawn; nothing without a layout.
-  virtual void prepare_frame(const ScreenViewState& view,
+  virtual void prepare_frame(std::shared_ptr<const ScreenViewState> view,
                              const std::optional<FormulaLayout>& layout, vantor::Window& window,
                              vantor::App& app) = 0;
   virtual void paint(ScreenPainter& painter, vantor::Window& window, vantor::App& app) = 0;

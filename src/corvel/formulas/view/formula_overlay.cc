@@ -15,15 +15,14 @@ constexpr float button_height = 20;
 
 }  // namespace
 
-void FormulaOverlay::prepare_frame(const ScreenViewState& view,
+void FormulaOverlay::prepare_frame(std::shared_ptr<const ScreenViewState> view,
                                    const std::optional<FormulaLayout>& layout,
                                    vantor::Window& window, vantor::App& app) {
   frame_ = {};
-  selected_.reset();
-  if (view.selection) selected_ = view.selection->range();
+  view_ = std::move(view);
   if (!layout || layout->colors.foreground == layout->colors.background) return;
   layout_ = *layout;
-  screen_.update(view.content, layout_, typesetting_->cache);
+  screen_.update(view_->content, layout_, typesetting_->cache);
   typesetting_->start(window.id, app);
   frame_ = screen_.place(layout_.metrics);
   if (!frame_.panel) return;

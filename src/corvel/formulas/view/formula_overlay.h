@@ -37,8 +37,9 @@ class FormulaOverlay final : public FormulaLayer,
   /// pointer is on.
   void point_at_text(PointedText& pointed) const;
 
-  void prepare_frame(const ScreenViewState& view, const std::optional<FormulaLayout>& layout,
-                     vantor::Window& window, vantor::App& app) override;
+  void prepare_frame(std::shared_ptr<const ScreenViewState> view,
+                     const std::optional<FormulaLayout>& layout, vantor::Window& window,
+                     vantor::App& app) override;
   void paint(ScreenPainter& painter, vantor::Window& window, vantor::App& app) override;
 
  private:
@@ -95,7 +96,7 @@ class FormulaOverlay final : public FormulaLayer,
   // Of the frame that is seen.
   FormulaLayout layout_;
   FormulaFrame frame_;
-  std::optional<CellRange> selected_;
+  std::shared_ptr<const ScreenViewState> view_;
   vantor::HitboxId hitbox_ = vantor::HitboxId::None;
   /// How far the window is, which has a button in its corner.
   vantor::Size window_size_;

@@ -77,14 +77,21 @@ TEST_F(FormulaOverlayTest, MarksAndCopiesWhatIsSelected) {
   auto copied = [&] { return shown.platform->read_text_from_clipboard().value().value_or(""); };
   shown.click({160, 70});
   EXPECT_EQ(copied(), "\\(x\\) is\n\\(y\\)\nend") << "all of it";
-  shown.update([](TerminalPage& page, auto& cx) {
-    page.view->selection = ScreenSelection{.anchor = {0, 0}, .head = ScreenCellPlace{0, 7}};
-    cx.notify();
-  });
-  shown.draw();
+  auto select = [&](ScreenCellPlace from, ScreenCellPlace to) {
+    shown.update([&](TerminalPage& page, auto& cx) {
+      page.view->selection = ScreenSelection{.anchor = from, .head = to};
+      cx.notify();
+    });
+    shown.draw();
+  };
+  select({0, 0}, {0, 7});
   EXPECT_TRUE(sees("image") && sees("quad 19,20 26x20 #1c2024 26%")) << shown.seen();
   shown.click({160, 70});
   EXPECT_EQ(copied(), "\\(x\\) i");
+  show("> a quote\r\n\\(x\\) is\r\n\\(y\\)");
+  select({0, 4}, {1, 5});
+  shown.click({160, 70});
+  EXPECT_EQ(copied(), "quote\n\\(x\\)") << "also from above";
 }
 
 TEST_F(FormulaOverlayTest, UnderlinesLinksWhereTheyAreSeen) {

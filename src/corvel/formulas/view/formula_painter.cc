@@ -72,17 +72,18 @@ void FormulaOverlay::paint_formulas(const FormulaPlacement& placed, vantor::Wind
 
 void FormulaOverlay::paint_marks(const FormulaPlacement& placed, ScreenPainter& painter,
                                  vantor::Window& window) const {
-  if (!selected_ && painter.links().empty()) return;
+  const std::optional<ScreenSelection>& selection = view_->selection;
+  if (!selection && painter.links().empty()) return;
   const SeenText text = screen_.text_of(*placed.block);
   const Bounds bounds = bounds_of(placed);
   vantor::Scoped clip = window.clip_to(bounds);
   const auto column = static_cast<int>(layout_.metrics.column_left(0));
   const int top = placed.top - placed.offset;
-  if (selected_) {
+  if (selection) {
     const float scale = layout_.metrics.scale;
     const vantor::DeviceSize size{static_cast<int>(std::lround(bounds.size.width * scale)),
                                   placed.offset + placed.height()};
-    for (const vantor::DeviceBounds& box : text.boxes(*selected_, size)) {
+    for (const vantor::DeviceBounds& box : text.boxes(selection->range(), size)) {
       const Bounds place{
           {static_cast<float>(column + box.origin.x), static_cast<float>(top + box.origin.y)},
           {static_cast<float>(box.size.width), static_cast<float>(box.size.height)}};

@@ -12,10 +12,6 @@ using vantor::ButtonPress;
 using vantor::PointerMove;
 using vantor::WheelScroll;
 
-static void copy(std::string_view text, vantor::App& app) {
-  app.write_to_clipboard(vantor::ClipboardItem::from_text(std::string(text)));
-}
-
 void FormulaOverlay::listen(vantor::Window& window) {
   listen_for(&FormulaOverlay::on_press, window);
   listen_for(&FormulaOverlay::on_move, window);
@@ -64,11 +60,10 @@ FormulaOverlay::Taken FormulaOverlay::on_press(const ButtonPress& press, bool is
   if (press.button != vantor::MouseButton::Left) return Taken::Quietly;
   FormulaReader& reader = screen_.reader;
   if (pressed == Button::Copy) {
-    const MathBlock& panel = *frame_.panel->block;
-    const ByteRange part = selected_ ? screen_.text_of(panel).bytes_in(*selected_) : ByteRange();
-    const std::string_view text = panel.text;
     // Blank rows at its edges only have room for formulas.
-    copy(part.is_empty() ? base::trim(text) : text.substr(part.start, part.end - part.start), app);
+    const std::string_view panel = base::trim(frame_.panel->block->text);
+    app.write_to_clipboard(vantor::ClipboardItem::from_text(
+        screen_.selected_text(*view_).value_or(std::string(panel))));
     return Taken::Quietly;
   }
   reader.leave();
