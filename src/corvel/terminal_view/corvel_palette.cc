@@ -57,8 +57,10 @@ void Corvel::leave_palette(Window& window, Context& cx) {
   Palette& palette = *palette_.palette();
   if (!palette.is_ready() && !palette.request().is_reading()) return;
   if (can_go_back()) return go_back_to_terminal(window, cx);
-  if (std::optional<ServerPane> next = next_to_ended_terminal())
+  if (std::optional<ServerPane> next = next_to_ended_terminal()) {
+    palette_.close();
     return go_to_pane(*std::move(next), window, cx);
+  }
   if (machines_.go_back({})) return;
   palette.show_no_active_session();
   palette_.open_sessions(window, cx);

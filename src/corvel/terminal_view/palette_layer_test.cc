@@ -176,6 +176,10 @@ TEST_F(PaletteStory, AfterTheEndOfAShellEscapeLeadsToTheNextOne) {
   escape();
   EXPECT_EQ(asked(), "<activate p2>");
   EXPECT_THAT(desk.seen(), Not(HasSubstr("$"))) << "nobody takes the old prompt for the new one";
+  Pane next(terminal.worker, "p2", "next $ ");
+  next.epoch = 2;
+  next.open(1);
+  EXPECT_THAT(desk.seen(), HasSubstr("next $"));
 }
 
 TEST_F(PaletteStory, WithoutATerminalEscapeLeadsFromTheSettingsToTheSessions) {
