@@ -169,7 +169,7 @@ Effect Palette::carry_out(PaletteAction::PickOfServers& pick) {
   request_.acknowledge();
   servers_.select(pick.row);
   scroll_to(Scroll::ToSelection);
-  const ServerRow& picked = servers_.rows()[*row];
+  const ServerRow picked = servers_.rows()[*row];  // toggle() makes the rows anew
   if (picked.kind == ServerRow::Kind::Server) servers_.toggle(pick.row.server);
   if (picked.kind != ServerRow::Kind::Pane) return std::nullopt;
   if (!servers_.runs(picked)) return say_asleep();

@@ -378,6 +378,18 @@ TEST(Palette, WithSeveralServersItOpensAndCreatesOnAnyOfThem) {
   EXPECT_EQ(story.press(Button::Filter), "create space X there");
 }
 
+TEST(Palette, UnfoldsAServerThatTheLastOneLeftFolded) {
+  Palette palette({.collapsed_servers = {here}});
+  palette.set_source(here, "local", {});
+  palette.show_sessions({.target = "local", .session = sample_session(work)}, {}, "");
+  palette.show_servers({{.slot = here, .label = "Локально", .session = sample_session(work)},
+                        {.slot = there, .label = "work", .session = sample_session("Дом[: htop]")}},
+                       {});
+  EXPECT_EQ(palette.row_count(), 3u);
+  palette.act({PaletteAction::PickOfServers{{.server = here}}});
+  EXPECT_EQ(palette.row_count(), 10u);
+}
+
 // ---- The focus ----
 
 std::string way(Palette& palette, bool backward, const Palette::Surroundings& around) {
