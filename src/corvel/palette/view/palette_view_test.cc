@@ -217,6 +217,43 @@ TEST_F(PaletteViewTest, NamesBeginWithTheirPaneInALowWindow) {
   for (int frame = 0; frame < 3; ++frame) EXPECT_TRUE(find("vim")) << frame;
 }
 
+TEST_F(PaletteViewTest, TheSelectedRowStaysInAWindowThatIsMadeLower) {
+  open(many());
+  shown->system->resize({940, 900});
+  with_palette([](Palette& palette) { palette.move_selection(10); });
+  ASSERT_TRUE(find("Space-10"));
+  for (float height : {700, 260, 500, 220}) {
+    shown->system->resize({940, height});
+    EXPECT_TRUE(find("Space-10")) << height;
+  }
+}
+
+TEST_F(PaletteViewTest, TheSelectedRowStaysWhenItsNamesGo) {
+  open(many());
+  shown->system->resize({940, 260});
+  with_palette([](Palette& palette) { palette.act(*palette.action_of(Button::ExpandAll)); });
+  auto press = [&](std::string_view key) {
+    shown->update([&](Client& self, auto& cx) {
+      const vantor::Keystroke keystroke{.key = std::string(key)};
+      press_palette_key(*self.palette, self.memory, {.keystroke = keystroke}, {});
+      cx.notify();
+    });
+    shown->draw();
+  };
+  for (int row : {21, 119}) {
+    with_palette([&](Palette& palette) { palette.move_selection(row); });
+    const std::string pane = selected();
+    press("f2");
+    EXPECT_TRUE(find(pane));
+    press("f2");
+    EXPECT_TRUE(find(pane));
+    press("f2");
+    press("pagedown");
+    press("f2");
+    EXPECT_TRUE(find(pane));
+  }
+}
+
 TEST_F(PaletteViewTest, APageOfMachinesIsAsLongAsTheWindowIsHigh) {
   open("Проект[: make]");
   with_palette([](Palette& palette) {

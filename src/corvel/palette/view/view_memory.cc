@@ -82,6 +82,10 @@ std::optional<size_t> PaletteViewMemory::follow(Palette& palette, size_t lead, s
 
   std::optional<size_t> wanted;
   Palette::Scroll scroll = palette.take_scroll();
+  // In a lower window the selected row may be out of sight.
+  const float grown = is_new ? 0 : window_height - state.window_height;
+  state.window_height = window_height;
+  if (grown < 0) scroll = std::max(scroll, Palette::Scroll::ToSelection);
   if (scroll == Palette::Scroll::ToTop) state.rows.scroll_to({});
   if (scroll == Palette::Scroll::ToMemory) {
     std::optional<size_t> row = palette.top ? palette.find_row(palette.top->row) : std::nullopt;
@@ -89,7 +93,7 @@ std::optional<size_t> PaletteViewMemory::follow(Palette& palette, size_t lead, s
       state.rows.scroll_to({lead + *row, palette.top->offset});
       // Nobody has chosen the row yet that Enter would go to.
       if (is_new) wanted = palette.selected_row();
-      if (wanted) reveal(lead + *wanted, window_height);
+      if (wanted) reveal(lead + *wanted, window_height, grown);
     } else {
       scroll = Palette::Scroll::ToSelection;
     }
@@ -102,7 +106,7 @@ std::optional<size_t> PaletteViewMemory::follow(Palette& palette, size_t lead, s
       state.rows.scroll_to({lead + *wanted, 0});
       wanted.reset();
     } else if (wanted) {
-      reveal(lead + *wanted, window_height);
+      reveal(lead + *wanted, window_height, grown);
     }
   }
   note_edge(palette, lead);
@@ -137,16 +141,19 @@ void PaletteViewMemory::keep_place(const Palette& palette, size_t lead, size_t c
 
 /// No further than it has to. Where nobody has measured the way there, the row asks for the rest of
 /// it by itself once it is made.
-void PaletteViewMemory::reveal(size_t item, float window_height) const {
+void PaletteViewMemory::reveal(size_t item, float window_height, float grown) const {
   constexpr float tallest_row = 60;
   constexpr size_t context = 2;  // rows above one that comes from afar
   vantor::ListState& rows = state_->rows;
   const ListOffset top = rows.logical_scroll_top();
   const Bounds view = rows.viewport_bounds();
-  const float height = view.is_empty() ? window_height / 2 : view.size.height;
-  if (item < top.item_ix) return rows.scroll_to({item, 0});
+  const float height = view.is_empty() ? window_height / 2 : view.size.height + grown;
+  // The first one may have been higher than all the room there is, with names that have gone.
+  if (item <= top.item_ix) return rows.scroll_to({item, 0});
   if (std::optional<Bounds> bounds = rows.bounds_for_item(item)) {
-    const float hidden = bounds->bottom() - view.bottom();
+    // A low window has less around the list, which is then higher than expected.
+    const float above = bounds->top() - view.top();
+    const float hidden = std::min(above + bounds->size.height - height, above);
     if (hidden > 0) rows.scroll_to({top.item_ix, top.offset_in_item + hidden});
   } else if (static_cast<float>(item - top.item_ix) * tallest_row > height) {
     rows.scroll_to({item - std::min(item, context), 0});

@@ -74,13 +74,15 @@ class PaletteViewMemory {
     uint64_t generation = 0;
     bool had_servers = false;
     size_t lead = 0;
+    float window_height = 0;
     /// A row that was at the upper edge: when others come and go, the list stays with it.
     std::optional<Edge> edge;
   };
 
   static size_t items_per_page(const vantor::ListState& rows, size_t lead);
   void keep_place(const Palette& palette, size_t lead, size_t count) const;
-  void reveal(size_t item, float window_height) const;
+  /// `grown`: by so much the window is higher than when the rows were drawn.
+  void reveal(size_t item, float window_height, float grown) const;
   void note_edge(Palette& palette, size_t lead) const;
 
   std::shared_ptr<State> state_;
