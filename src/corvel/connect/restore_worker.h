@@ -1,5 +1,6 @@
 // Opens the terminal again that the user left last.
 #pragma once
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -13,5 +14,7 @@ namespace corvel {
 /// connection before left unconfirmed: it is typed now, or the terminal says that it is lost.
 WorkerHandle spawn_restore_worker(std::string config_dir, ResumeBinding binding,
                                   std::shared_ptr<headless::ResendStore> resend = {});
+using RestoreWorker = std::function<WorkerHandle(std::string config_dir, ResumeBinding binding,
+                                                 std::shared_ptr<headless::ResendStore> resend)>;
 
 }  // namespace corvel

@@ -48,6 +48,7 @@
 #include "corvel/backend/worker_event.h"
 #include "corvel/backend/worker_handle.h"
 #include "corvel/chrome/window_frame.h"
+#include "corvel/connect/restore_worker.h"
 #include "corvel/profile/profile_state.h"
 #include "corvel/screen/bench_recorder.h"
 #include "corvel/screen/cell_metrics.h"
@@ -102,6 +103,8 @@ class Corvel {
     /// Without one, paths on the screen are plain text.
     FileViewer open_file = {};
     OpenWorker open_worker = corvel::open_worker;
+    /// For a terminal whose connection broke.
+    RestoreWorker restore_worker = spawn_restore_worker;
     /// Where dictation turns speech into text.
     SpeechService speech = {};
     /// How headless servers are asked.
@@ -426,6 +429,7 @@ class Corvel {
   Connections connections_;
   ShownPane shown_;
   TerminalMemory memory_;
+  const RestoreWorker restore_worker_;
   vantor::TaskHandle<void> resume_deadline_;
   const base::Sender<std::string> leave_;
   bool is_pool_connected_ = false;

@@ -27,6 +27,7 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
           [](Corvel& self, Window& window, Context& cx) { self.activation_changed(window, cx); }))),
       connections_(config_dir_, source_of(start), std::move(start.open_worker)),
       memory_(std::move(start.profile)),
+      restore_worker_(std::move(start.restore_worker)),
       leave_(std::move(start.leave)),
       settings_(config_dir_),
       pauses_(config_dir_),

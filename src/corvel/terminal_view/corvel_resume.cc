@@ -3,7 +3,6 @@
 #include <chrono>
 #include <utility>
 
-#include "corvel/connect/restore_worker.h"
 #include "corvel/terminal_view/corvel.h"
 
 namespace corvel {
@@ -69,7 +68,7 @@ void Corvel::reconnect(Window& window, Context& cx) {
   shown_.clear();
   ResumeBinding terminal = memory_.last()->terminal;
   connections_.make_current(*connections_.slots().find(terminal.source));
-  WorkerHandle worker = spawn_restore_worker(*config_dir_, terminal, std::move(typed));
+  WorkerHandle worker = restore_worker_(*config_dir_, terminal, std::move(typed));
   begin_resume({std::move(terminal), std::move(worker)}, window, cx);
   cx.notify();
 }
