@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "corvel/dictation/testing/stand_in_keys.h"
 #include "corvel/palette/testing/sample_session.h"
 #include "corvel/terminal_view/testing/desk.h"
 #include "platform/desktop/keyboard.h"
@@ -16,7 +15,6 @@ using ::testing::Not;
 
 struct Speaking : Terminal {
   Speaking() {
-    load_voice_settings(desk.folder.path(), *desk.app, keys);
     EXPECT_FALSE(save_voice_prefs({.enabled = true}, *desk.app));
     worker.tell(sample_session("Проект[: bash]"));
     desk.settle();
@@ -26,8 +24,6 @@ struct Speaking : Terminal {
     desk.press("ctrl-space", platform::VK_SPACE);
     desk.release("space", platform::VK_SPACE);
   }
-
-  std::shared_ptr<StandInKeys> keys = std::make_shared<StandInKeys>();
 };
 
 TEST(DictationInTerminal, ItsKeysDontReachThePane) {
@@ -94,7 +90,7 @@ TEST(DictationInTerminal, ItsKeyIsTypedInThePalette) {
   desk.press("tab", platform::VK_TAB);
   desk.press("enter", platform::VK_RETURN);
   EXPECT_THAT(desk.seen(), HasSubstr("Свой ключ сохранён"));
-  EXPECT_EQ(terminal.keys->keys.size(), 1u);
+  EXPECT_EQ(desk.keys->keys.size(), 1u);
 
   // What was typed goes with the page.
   desk.press("up", platform::VK_UP);

@@ -3,19 +3,16 @@
 //
 //   CORVEL_TYPIST=17 corvel_terminal_view_test --gtest_filter=Typist.*       tells one story
 //   CORVEL_TYPIST=1-5000 ...                                                 tries many
-#include "corvel/terminal_view/testing/typist.h"
-
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
 #include <cstdint>
-#include <cstdio>
-#include <cstdlib>
-#include <random>
 #include <string>
 #include <vector>
+
+#include "corvel/terminal_view/testing/story.h"
 
 namespace corvel {
 namespace {
@@ -23,12 +20,10 @@ namespace {
 using namespace std::chrono_literals;
 using Milliseconds = std::chrono::milliseconds;
 
-/// What happens in a story follows from its number.
-class Story {
+class TypingStory : public Story {
  public:
-  explicit Story(uint32_t seed) : random_(seed), has_troubles_(seed % 4 != 0) {}
+  explicit TypingStory(uint32_t number) : Story(number), has_troubles_(number % 4 != 0) {}
 
-  std::string steps() const { return typist_.story(); }
   /// What went wrong; empty where all went well.
   std::string tell() {
     typist_.key_time = Milliseconds(40 + below(120));
@@ -40,19 +35,6 @@ class Story {
   }
 
  private:
-  int below(int limit) { return static_cast<int>(random_() % static_cast<uint32_t>(limit)); }
-  bool is_chosen(int of_a_hundred) { return below(100) < of_a_hundred; }
-  template <class T>
-  const T& one_of(const std::vector<T>& all) {
-    return all[static_cast<size_t>(below(static_cast<int>(all.size())))];
-  }
-  std::string word() {
-    std::string word;
-    for (int length = 1 + below(7); length > 0; --length)
-      word += static_cast<char>('a' + below(26));
-    return word;
-  }
-
   // ---- What somebody does ----
 
   void type_line() {
@@ -98,43 +80,6 @@ class Story {
 
   void look_up() { typist_.look_up(Milliseconds(700 + below(1500))); }
 
-  // ---- What goes wrong meanwhile ----
-
-  void begin_trouble() {
-    FarShells& machine = is_chosen(50) ? typist_.machine_in_use() : *one_of(typist_.machines());
-    const Milliseconds time(is_chosen(60) ? 100 + below(3000) : 3000 + below(15'000));
-    auto end_after = [&](const char* what, auto end) {
-      typist_.note(fmt::format("          {} {} for {} ms", machine.name, what, time.count()));
-      typist_.later(time, [this, end, &machine] {
-        typist_.note(fmt::format("          {} is well again", machine.name));
-        end(machine);
-      });
-    };
-    switch (below(5)) {
-      case 0:
-        machine.stop();
-        end_after("stands still", [](FarShells& of) { of.go_on(); });
-        break;
-      case 1:
-        machine.cut();
-        end_after("is cut off", [](FarShells& of) { of.mend(); });
-        break;
-      case 2:
-        machine.silence();
-        end_after("is silent", [](FarShells& of) { of.mend(); });
-        break;
-      case 3:
-        machine.delay = Milliseconds(100 + below(700));
-        end_after("is slow", [](FarShells& of) { of.delay = 10ms; });
-        break;
-      case 4:
-        machine.refuses_pictures = true;
-        end_after("stores no pictures", [](FarShells& of) { of.refuses_pictures = false; });
-        break;
-    }
-    if (!is_over_) typist_.later(time + Milliseconds(below(12'000)), [this] { begin_trouble(); });
-  }
-
   // ---- The end ----
 
   std::string end() {
@@ -146,34 +91,13 @@ class Story {
     return faults;
   }
 
-  std::mt19937 random_;
   const bool has_troubles_;
   int pause_chance_ = 0;
   int last_line_ = 0;
-  bool is_over_ = false;
-  Typist typist_;
 };
 
-/// "17" or "1-5000". Without a wish a few that have found something, and one that nobody has tried.
-std::vector<uint32_t> seeds() {
-  const char* wanted = std::getenv("CORVEL_TYPIST");
-  if (!wanted) return {27, 83, 87, 107, 3283, 3675, std::random_device()()};
-  unsigned first = 0, last = 0;
-  if (std::sscanf(wanted, "%u-%u", &first, &last) == 1) last = first;
-  std::vector<uint32_t> all;
-  for (uint32_t seed = first; seed <= last; ++seed) all.push_back(seed);
-  return all;
-}
-
 TEST(Typist, WhatShellsRunWasTypedForThem) {
-  const std::vector<uint32_t> all = seeds();
-  for (uint32_t seed : all) {
-    fmt::print(stderr, "CORVEL_TYPIST={}\n", seed);
-    Story story(seed);
-    const std::string faults = story.tell();
-    if (!faults.empty()) ADD_FAILURE() << faults << story.steps();
-    if (faults.empty() && all.size() == 1) fmt::print("{}\n", story.steps());
-  }
+  tell_stories<TypingStory>("CORVEL_TYPIST", {27, 83, 87, 107, 3283, 3675});  // have found something
 }
 
 TEST(Typist, ReadsWhatWasLostInATerminalThatTheyHadLeft) {

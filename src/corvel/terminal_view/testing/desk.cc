@@ -10,7 +10,9 @@
 #include <utility>
 
 #include "corvel/appearance/appearance_menu.h"
+#include "corvel/server_pages/admin_outcome.h"
 #include "corvel/servers/pool_file.h"
+#include "corvel/settings/caret_settings.h"
 #include "headless/session/snapshot.h"
 
 namespace corvel {
@@ -178,7 +180,7 @@ void ShownWithoutWindow::print(std::string_view text) {
 }
 
 Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Servers others,
-           OpenWorker open)
+           OpenWorker open, RestoreWorker restore)
     : servers(std::move(others)) {
   // No brain of the user's may answer: nobody has this name.
   static const int instance = ::setenv("ONDREL_MUX_INSTANCE", "nobody-at-this-desk", 1);
@@ -197,9 +199,13 @@ Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Serv
     return corvel::open_worker(source, config_dir);
   };
   if (!open) open = open_known;
+  constexpr uint16_t nobody = 9;  // listens there
+  auto refuse = [](const AdminRequest&, const std::stop_token&) { return Failed{"Недоступно"}; };
   profile = take_start_locks(folder.path());
   auto [leave, list] = base::channel<std::string>(base::unbounded);
   left = std::move(list);
+  load_voice_settings(folder.path(), *app, keys);
+  app->set_global(CaretSettings());
   install_appearance_and_keys(*app, folder.path());
   vantor::WindowOptions options{.bounds = vantor::WindowBounds{.bounds = {{0, 0}, {940, 600}}}};
   adjust_main_window_options(options, *app);
@@ -209,6 +215,9 @@ Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Serv
                                                            .remembered = std::move(remembered),
                                                            .open_file = std::move(viewer),
                                                            .open_worker = std::move(open),
+                                                           .restore_worker = std::move(restore),
+                                                           .speech = {"127.0.0.1", nobody},
+                                                           .headless = {.pages = refuse},
                                                            .leave = std::move(leave)});
   });
   EXPECT_TRUE(opened);

@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 
+#include "corvel/dictation/testing/stand_in_keys.h"
 #include "corvel/servers/access_guard.h"
 #include "corvel/terminal_view/corvel.h"
 #include "headless/mux/testing/scripted_brain.h"
@@ -86,10 +87,11 @@ struct ShownWithoutWindow {
 using Servers = std::vector<std::pair<SourceKind, Worker*>>;
 
 struct Desk {
-  /// The window's pool has the brain of this machine, and these. `open` takes the place of their
-  /// workers.
+  /// The window's pool has the brain of this machine, and these. `open` and `restore` take the
+  /// place of their workers.
   explicit Desk(std::optional<RememberedTerminal> remembered = {}, FileViewer viewer = {},
-                Servers others = {}, OpenWorker open = {});
+                Servers others = {}, OpenWorker open = {},
+                RestoreWorker restore = spawn_restore_worker);
 
   /// Lets everything arrive, and draws what has changed.
   void settle();
@@ -107,6 +109,8 @@ struct Desk {
   Servers servers;
 
   testing::TempFolder folder;
+  /// For dictation, which reaches no service.
+  std::shared_ptr<StandInKeys> keys = std::make_shared<StandInKeys>();
   std::shared_ptr<ProfileState> profile;
   /// Hears when the user goes back to the list of servers.
   base::Receiver<std::string> left;

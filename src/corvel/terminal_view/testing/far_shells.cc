@@ -98,6 +98,15 @@ FarShell* FarShells::find(std::string_view shell) {
 
 // ---- What may happen to it ----
 
+void FarShells::open_elsewhere() {
+  add_shell();
+  send_news();
+}
+
+void FarShells::end_elsewhere(std::string_view shell) {
+  if (FarShell* known = find(shell)) end(*known);
+}
+
 void FarShells::silence() {
   is_silent_ = true;
 }
@@ -129,7 +138,20 @@ WorkerHandle FarShells::connect() {
   return {state_, std::move(receiver)};
 }
 
+WorkerHandle FarShells::restore(std::string shell, std::shared_ptr<headless::ResendStore> typed) {
+  WorkerHandle worker = connect();
+  carried_.resend = std::move(typed);
+  restored_ = std::move(shell);
+  return worker;
+}
+
+void FarShells::fail_to_restore() {
+  tell({WorkerEvent::Failed{"Не удалось восстановить прежний терминал. Выберите сервер."}});
+  stop_working();
+}
+
 void FarShells::stop_working() {
+  restored_.reset();
   blocked_.reset();
   pictures_.clear();
   if (session_) {
@@ -186,7 +208,8 @@ void FarShells::attach() {
   session_ = std::make_unique<FarSession>(
       std::move(opened), std::move(told), [state = state_] { return state->is_cancelled(); },
       bell_);
-  session_->resume(std::exchange(carried_, {}));
+  FarSession::Carried carried = std::exchange(carried_, {});
+  restored_ ? (void)session_->open_remembered(*restored_) : session_->resume(carried);
 }
 
 static FarShells::Milliseconds pause_before(int attempt) {
@@ -209,6 +232,7 @@ void FarShells::lose(std::string reason) {
     else
       pictures_.pop_front();
   }
+  restored_.reset();
   if (blocked_) carry_out(*std::exchange(blocked_, {}));
   session_->fail_switch("Connection lost: " + link.failure_text());
   carried_ = session_->carry();
@@ -233,6 +257,8 @@ bool FarShells::run() {
   if (clock_.now() < next_try_) return has_run;
   if (is_reachable()) {
     attach();
+  } else if (restored_) {
+    fail_to_restore();
   } else {
     ++attempt_;
     next_try_ = clock_.now() + pause_before(attempt_);
@@ -246,6 +272,11 @@ bool FarShells::work() {
   bool has_worked = take_answers();
   has_worked |= store_pictures();
   session_->look_after_panes();
+  if (session_->shows_pane()) restored_.reset();
+  if (restored_ && !session_->is_opening()) {
+    fail_to_restore();
+    return true;
+  }
   take_frames();
   while (carry_out_next()) has_worked = true;
   while (!blocked_ && session_->apply_session_update()) has_worked = true;
@@ -384,8 +415,12 @@ Instant FarShells::next() const {
 
 json::Value FarShells::session() const {
   std::string text = name + "[";
-  for (const auto& shell : shells_) text += fmt::format("{0}-tab:{0},", shell->name);
-  json::Value state = session_state(revision_, text + "]");
+  std::map<std::string, std::string> calls;
+  for (const auto& shell : shells_) {
+    text += fmt::format("{0}-tab:{0},", shell->name);
+    if (shell->calls_user) calls[shell->name] = R"({"program_status":{"state":"blocked"}})";
+  }
+  json::Value state = session_state(revision_, text + "]", calls);
   state.set("instance_uuid", uuid);
   return state;
 }
@@ -411,9 +446,7 @@ void FarShells::take_frames() {
 void FarShells::answer(const mux_proto::Request& asked) {
   json::Value result = session();
   if (asked.method == "tab.create" || asked.method == "space.create") {
-    const std::string shell = fmt::format("{}new{}", name, ++created_);
-    shells_.push_back(std::make_unique<FarShell>(FarShell{.name = shell}));
-    ++revision_;
+    const std::string shell = add_shell();
     const std::string tab = shell + "-tab";
     json::Value pane = json::Object{{"pane_id", shell}, {"workspace_id", name}, {"tab_id", tab}};
     std::string label = name;
@@ -464,12 +497,45 @@ void FarShells::handle(Connection& connection, uint32_t stream, const mux_proto:
   const std::string typed =
       input ? std::string(input->bytes) : fmt::format("\x1b[200~{}\x1b[201~", text->text);
   std::vector<std::string> runs;
+  if (std::exchange(shell.calls_user, false)) send_news();
   const std::string echo = shell.type(typed, runs);
   if (&connection == connections_.back().get() && session_) {
     send(stream, mux_proto::InputAck{input ? input->input_seq : text->input_seq}, text != nullptr);
   }
   write(shell, echo);
-  for (const std::string& line : runs) ran(shell.name, line);
+  for (const std::string& line : runs) {
+    ran(shell.name, line);
+    if (line == "exit") return end(shell);
+    if (line != "ask") continue;
+    shell.calls_user = true;
+    send_news();
+  }
+}
+
+std::string FarShells::add_shell() {
+  std::string shell = fmt::format("{}new{}", name, ++created_);
+  shells_.push_back(std::make_unique<FarShell>(FarShell{.name = shell}));
+  ++revision_;
+  return shell;
+}
+
+void FarShells::end(FarShell& shell) {
+  for (const auto& connection : connections_) {
+    const bool is_told = session_ && connection == connections_.back();
+    std::erase_if(connection->streams, [&](const auto& open) {
+      if (open.second != &shell) return false;
+      if (is_told) send(open.first, mux_proto::StreamEnd{.text = "exit"});
+      return true;
+    });
+  }
+  std::erase_if(shells_, [&](const auto& known) { return known.get() == &shell; });
+  send_news();
+}
+
+void FarShells::send_news() {
+  ++revision_;
+  if (session_)
+    connections_.back()->to_window.push_back({.arrives = clock_.now() + delay, .is_news = true});
 }
 
 void FarShells::write(FarShell& shell, std::string_view bytes) {
@@ -493,10 +559,14 @@ bool FarShells::take_answers() {
          connection.to_window.front().arrives <= clock_.now()) {
     const Frame frame = std::move(connection.to_window.front());
     connection.to_window.pop_front();
+    has_taken = true;
+    if (frame.is_news) {
+      updates_.send({SessionUpdate::State{session()}});
+      continue;
+    }
     std::string_view rest = frame.bytes;
     const mux_proto::Frame taken = mux_proto::take_frame(rest).value();
     const mux_proto::Decoded message = mux_proto::decode_frame(taken.kind, taken.body);
-    has_taken = true;
     auto pane = connection.handle->panes->find_live(connection.panes[taken.stream]);
     if (pane && pane->stream() == taken.stream) pane->pane()->frame(**message);
     if (frame.is_verdict) answer_pasted_path();

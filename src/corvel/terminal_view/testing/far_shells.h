@@ -31,13 +31,16 @@
 
 namespace corvel {
 
-/// What somebody types into. It takes pastes as a whole, and Ctrl+U and Ctrl+C as shells do.
+/// What somebody types into. It takes pastes as a whole, and Ctrl+U and Ctrl+C as shells do. The
+/// line "exit" ends it, and after "ask" it calls for the user.
 struct FarShell {
   std::string name;
   /// Stands at the prompt.
   std::string line;
   /// Waits for the end of a paste, and takes everything until then for a part of it.
   bool is_pasting = false;
+  /// Until somebody types into it.
+  bool calls_user = false;
   /// Bytes that it has ever written.
   uint64_t written = 0;
 
@@ -57,6 +60,8 @@ class FarShells {
 
   /// The window's way there. Only the last one is served.
   WorkerHandle connect();
+  /// The same, back to this shell or not at all.
+  WorkerHandle restore(std::string shell, std::shared_ptr<headless::ResendStore> typed);
 
   /// Does what is due. Returns whether there was anything.
   bool run();
@@ -74,6 +79,9 @@ class FarShells {
   /// The connection breaks at once, and nobody gets through until mend().
   void cut();
   void mend();
+  /// Another client has a new shell there, or ends one.
+  void open_elsewhere();
+  void end_elsewhere(std::string_view shell);
 
   /// Connected, and as quick as usual.
   bool is_well() const;
@@ -96,6 +104,8 @@ class FarShells {
     std::string bytes;
     /// The answer to a pasted text, for which a thread waits.
     bool is_verdict = false;
+    /// The session has changed, too.
+    bool is_news = false;
   };
   struct Connection;
   struct Picture;
@@ -106,6 +116,7 @@ class FarShells {
   void attach();
   void lose(std::string reason);
   void stop_working();
+  void fail_to_restore();
   bool work();
   bool carry_out_next();
   void carry_out(FarCommand command);
@@ -122,6 +133,10 @@ class FarShells {
   bool take_input(Connection& connection);
   void handle(Connection& connection, uint32_t stream, const mux_proto::Message& message);
   void answer(const mux_proto::Request& asked);
+  std::string add_shell();
+  void end(FarShell& shell);
+  /// After everything that was sent before.
+  void send_news();
   void write(FarShell& shell, std::string_view bytes);
   void send(uint32_t stream, const mux_proto::Message& message, bool is_verdict = false);
   FarShell* find(std::string_view shell);
@@ -145,6 +160,8 @@ class FarShells {
   std::shared_ptr<SessionBell> bell_;
   std::unique_ptr<FarSession> session_;
   FarSession::Carried carried_;
+  /// The shell that the window is to be back at.
+  std::optional<std::string> restored_;
   /// Waits for the brain, and with it all that the window asks.
   std::optional<FarCommand> blocked_;
   std::deque<Picture> pictures_;

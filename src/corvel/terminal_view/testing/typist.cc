@@ -54,9 +54,15 @@ Typist::Typist() {
     const std::string& name = std::get<headless::LocalMux>(source).instance;
     return machine(name.empty() ? "home" : name).connect();
   };
+  auto restore = [this](const std::string&, const ResumeBinding& terminal,
+                        std::shared_ptr<headless::ResendStore> typed) {
+    const std::string& name = std::get<headless::LocalMux>(terminal.source).instance;
+    return machine(name.empty() ? "home" : name).restore(terminal.pane, std::move(typed));
+  };
   desk_ = std::make_unique<Desk>(
       std::nullopt, FileViewer(),
-      Servers{{headless::LocalMux{"work"}, nullptr}, {headless::LocalMux{"yard"}, nullptr}}, open);
+      Servers{{headless::LocalMux{"work"}, nullptr}, {headless::LocalMux{"yard"}, nullptr}}, open,
+      restore);
   pass(1s);
   EXPECT_TRUE(choose_in_palette("apple")) << look().text;
   pass(1s);
@@ -121,6 +127,7 @@ void Typist::later(Milliseconds time, std::function<void()> event) {
 void Typist::note(std::string what) {
   const std::chrono::duration<double> time = clock_.now() - began_;
   story_.push_back(fmt::format("{:7.2f}  {}", time.count(), what));
+  if (tells_at_once) fmt::print(stderr, "{}\n", story_.back());
 }
 
 std::string Typist::story() const {
@@ -235,7 +242,11 @@ bool Typist::find_in_palette(const std::string& shell) {
 /// With Backspace held. What was typed for a terminal may stand there.
 void Typist::empty_filter() {
   const vantor::Keystroke key{.key = "backspace"};
-  for (int i = 0; i < 100; ++i)
+  auto is_empty = [this] {
+    const std::string text = look().text;
+    return text.contains("Поиск…") || text.contains("Найти сессию…");
+  };
+  for (int i = 0; i < 1000 && !is_empty(); ++i)
     desk_->system->input(vantor::KeyPress{.keystroke = key, .is_held = i > 0});
   desk_->system->input(vantor::KeyRelease{.keystroke = key});
 }

@@ -39,6 +39,7 @@ class Typist {
   const std::vector<std::unique_ptr<FarShells>>& machines() const { return machines_; }
   /// What is typed now is for one of its shells.
   FarShells& machine_in_use() const;
+  Desk& desk() const { return *desk_; }
 
   // ---- Time ----
 
@@ -47,6 +48,8 @@ class Typist {
   void later(Milliseconds time, std::function<void()> event);
   /// Remembered with its time, for whoever reads the story.
   void note(std::string what);
+  /// Prints that at once: the story may end in the middle.
+  bool tells_at_once = false;
 
   // ---- Hands, each key with a moment after it ----
 
@@ -55,6 +58,9 @@ class Typist {
   void paste(const std::string& text);
   void paste_picture();
   void enter();
+  /// Whatever that does. Nobody remembers it for the judge.
+  void press(std::string_view keys, uint32_t code);
+  void strike(char letter);
 
   // ---- To another shell. What is typed from now on is for that one ----
 
@@ -113,8 +119,6 @@ class Typist {
   };
 
   void settle();
-  void press(std::string_view keys, uint32_t code);
-  void strike(char letter);
   bool find_in_palette(const std::string& shell);
   void empty_filter();
   /// Whoever chooses a shell leaves the line that they were in.

@@ -1,0 +1,65 @@
+#include "corvel/terminal_view/testing/story.h"
+
+#include <chrono>
+#include <cstdlib>
+
+namespace corvel {
+
+using namespace std::chrono_literals;
+using Milliseconds = std::chrono::milliseconds;
+
+std::string Story::word() {
+  std::string word;
+  for (int length = 1 + below(7); length > 0; --length) word += static_cast<char>('a' + below(26));
+  return word;
+}
+
+void Story::begin_trouble() {
+  FarShells& machine = is_chosen(50) ? typist_.machine_in_use() : *one_of(typist_.machines());
+  const Milliseconds time(is_chosen(60) ? 100 + below(3000) : 3000 + below(15'000));
+  auto end_after = [&](const char* what, auto end) {
+    typist_.note(fmt::format("          {} {} for {} ms", machine.name, what, time.count()));
+    typist_.later(time, [this, end, &machine] {
+      typist_.note(fmt::format("          {} is well again", machine.name));
+      end(machine);
+    });
+  };
+  switch (below(5)) {
+    case 0:
+      machine.stop();
+      end_after("stands still", [](FarShells& of) { of.go_on(); });
+      break;
+    case 1:
+      machine.cut();
+      end_after("is cut off", [](FarShells& of) { of.mend(); });
+      break;
+    case 2:
+      machine.silence();
+      end_after("is silent", [](FarShells& of) { of.mend(); });
+      break;
+    case 3:
+      machine.delay = Milliseconds(100 + below(700));
+      end_after("is slow", [](FarShells& of) { of.delay = 10ms; });
+      break;
+    case 4:
+      machine.refuses_pictures = true;
+      end_after("stores no pictures", [](FarShells& of) { of.refuses_pictures = false; });
+      break;
+  }
+  if (!is_over_) typist_.later(time + Milliseconds(below(12'000)), [this] { begin_trouble(); });
+}
+
+std::vector<uint32_t> story_numbers(const char* variable, std::vector<uint32_t> usual) {
+  const char* wanted = std::getenv(variable);
+  if (!wanted) {
+    usual.push_back(std::random_device()());
+    return usual;
+  }
+  unsigned first = 0, last = 0;
+  if (std::sscanf(wanted, "%u-%u", &first, &last) == 1) last = first;
+  std::vector<uint32_t> all;
+  for (uint32_t number = first; number <= last; ++number) all.push_back(number);
+  return all;
+}
+
+}  // namespace corvel
