@@ -209,12 +209,13 @@ TEST(RestoreWorker, OpensOnlyWhatThePoolKeepsAndTheBrainStillHas) {
   bad.pane = "p\x7f";
   EXPECT_EQ(next(spawn_restore_worker(config, bad)), not_restored);
 
-  machine.listen("main");
   machine.brain.say_hello();
   auto typed_before = std::make_shared<headless::ResendStore>();
   typed_before->record("p", 1, "make\r", std::chrono::steady_clock::now());
   typed_before->mark_upgrade("p", std::chrono::steady_clock::now());
   WorkerHandle worker = spawn_restore_worker(config, binding, typed_before);
+  EXPECT_EQ(next(worker, 100ms), "silence") << "the newer brain doesn't listen yet";
+  machine.listen("main");
   machine.accept();
   machine.answer_subscription();
   auto event = worker.events.recv_until(std::chrono::steady_clock::now() + 10s);

@@ -10,6 +10,7 @@
 #include "corvel/connect/local_attach.h"
 #include "corvel/servers/pool_file.h"
 #include "corvel/servers/source.h"
+#include "platform/os/clock.h"
 #include "platform/os/thread_pool.h"
 
 namespace corvel {
@@ -26,6 +27,21 @@ struct Remembered {
 };
 using Failure = std::optional<WorkerEvent::Failed>;
 
+/// Where the brain has made way for a newer one, that one may need a moment until it listens.
+base::Result<NamedSession> connect_patiently(const Remembered& terminal,
+                                             const CancelProbe& cancelled) {
+  while (true) {
+    auto session = connect_existing_mux(terminal.binding.source, terminal.config_dir, cancelled,
+                                        terminal.resend);
+    const bool is_there = session && !session->session.view->brain()->connection->is_lost();
+    const bool is_upgraded =
+        terminal.resend &&
+        terminal.resend->in_upgrade_window(terminal.binding.pane, base::Instant::clock::now());
+    if (is_there || !is_upgraded || cancelled()) return session;
+    platform::system_clock().sleep(std::chrono::milliseconds(20));
+  }
+}
+
 // Both return when the terminal's session is over, with what the window must hear if it ended
 // badly.
 
@@ -35,8 +51,7 @@ Failure restore_local(const Remembered& terminal, const std::shared_ptr<WorkerSt
   auto cancelled = [&] {
     return state->is_cancelled() || std::chrono::steady_clock::now() >= terminal.deadline;
   };
-  auto attach = connect_existing_mux(terminal.binding.source, terminal.config_dir, cancelled,
-                                     terminal.resend);
+  auto attach = connect_patiently(terminal, cancelled);
   if (!attach || cancelled()) return not_restored();
   BrainHandle brain = attach->session.view->brain();
   if (!matches_live_session(terminal.binding, *brain)) {
