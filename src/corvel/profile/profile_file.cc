@@ -87,10 +87,11 @@ Result<File> open_lock_file(std::string_view path, const platform::Clock& clock)
   return file;
 }
 
-Result<File> lock_settings(std::string_view path, const platform::Clock& clock) {
+Result<File> lock_settings(std::string_view path, const platform::Clock& clock,
+                           std::chrono::milliseconds patience) {
   TRY(platform::create_folders(TRY(folder_of(path))));
   File file = TRY(disk().open(path, Open::ReadWrite));
-  TRY(platform::lock_within(file, 75ms, 2ms, clock));
+  TRY(platform::lock_within(file, patience, 2ms, clock));
   return file;
 }
 

@@ -5,6 +5,7 @@
 // reached through no link. Anything else is refused as unsafe. Settings that only
 // change how things look are read like any file.
 #pragma once
+#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -40,8 +41,9 @@ base::Result<std::string> read_small(const platform::File& file);
 /// For state files: checked like them, waits up to 200 ms.
 base::Result<platform::File> open_lock_file(
     std::string_view path, const platform::Clock& clock = platform::system_clock());
-/// For a change of a settings file, made while the user waits: up to 75 ms.
-base::Result<platform::File> lock_settings(std::string_view path,
-                                           const platform::Clock& clock = platform::system_clock());
+/// For a change of a settings file. A user who waits meanwhile has little patience.
+base::Result<platform::File> lock_settings(
+    std::string_view path, const platform::Clock& clock = platform::system_clock(),
+    std::chrono::milliseconds patience = std::chrono::milliseconds(75));
 
 }  // namespace corvel

@@ -3,10 +3,12 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <expected>
 #include <limits>
 
+#include "corvel/profile/profile_file.h"
 #include "corvel/profile/versioned_doc.h"
 #include "corvel/settings/json_file.h"
 #include "platform/os/atomic_write.h"
@@ -79,6 +81,11 @@ std::expected<std::optional<Appearance>, AppearanceFileError> read_appearance_fi
 template <class T>
 Message write_appearance_file(const PersistentAppearance& wanted, T Appearance::* member) {
   std::string path = appearance_path(wanted.dir);
+  // Held until it's written, so that no client undoes what another one saves meanwhile: on a slow
+  // disk for seconds. A choice is saved without it, too.
+  [[maybe_unused]] const Result<platform::File> lock =
+      lock_settings(platform::join_path(wanted.dir, "appearance.lock"), platform::system_clock(),
+                    std::chrono::seconds(5));
   const Appearance all{.mode = wanted.tone, .font_size = wanted.font_size};
   auto saved = read_appearance_file(path);
   if (!saved && !saved.error().may_be_replaced) return std::move(saved).error().text;

@@ -3,7 +3,11 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <filesystem>
+#include <functional>
+#include <thread>
+#include <utility>
 
 #include "platform/os/disk.h"
 #include "platform/os/testing/stand_in.h"
@@ -102,6 +106,43 @@ TEST_F(AppearanceFile, TwoClientsKeepEachOthersChoices) {
   EXPECT_EQ(read_file(appearance_), R"({"version":1,"mode":"white","font_size":16.0})");
 }
 
+TEST_F(AppearanceFile, NoChoiceIsLostWhileAnotherClientWaitsForItsDisk) {
+  struct SlowDisk : platform::Disk {
+    base::Result<> sync(const platform::File& file) override {
+      if (auto choose = std::exchange(other_choice, {})) {
+        other = std::jthread([this, choose] {
+          choose();
+          tell();
+        });
+        other_came.wait(false);
+      }
+      return Disk::sync(file);
+    }
+    base::Result<bool> lock(const platform::File& file, platform::Lock kind) override {
+      base::Result<bool> is_taken = Disk::lock(file, kind);
+      if (is_taken == false) tell();
+      return is_taken;
+    }
+    void tell() {
+      other_came = true;
+      other_came.notify_all();
+    }
+    std::function<void()> other_choice;
+    /// It has written, or waits for the lock.
+    std::atomic<bool> other_came = false;
+    std::jthread other;
+  } slow;
+  PersistentAppearance one = load_appearance(folder_.path());
+  PersistentAppearance other = load_appearance(folder_.path());
+  slow.other_choice = [&] { EXPECT_FALSE(set_font_size(other, 16).run()); };
+  {
+    platform::StandIn<platform::Disk> in_force(slow);
+    EXPECT_FALSE(set_tone(one, Tone::Black).run());
+    slow.other.join();
+  }
+  EXPECT_EQ(read_file(appearance_), R"({"version":1,"mode":"black","font_size":16.0})");
+}
+
 TEST_F(AppearanceFile, AChoiceThatCannotBeSavedStillHolds) {
   std::string newer = R"({"version":2,"mode":"white"})";
   write_file(appearance_, newer);
@@ -123,7 +164,8 @@ TEST_F(AppearanceFile, AChoiceThatCannotBeSavedStillHolds) {
             here("Размер шрифта 26 действует в этом запуске, но не сохранён: Не удалось записать "
                  "DIR/appearance.json: No space left on device"));
   EXPECT_EQ(appearance.font_size, 26);
-  EXPECT_TRUE(std::filesystem::is_empty(folder_.path()));
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_.path()), {}), 1)
+      << "a lock, and no scratch file";
 }
 
 TEST_F(AppearanceFile, TheFontFileKeepsWhatIsNotOurs) {
