@@ -18,6 +18,7 @@
 #include "platform/desktop/pointer.h"
 #include "platform/desktop/pointer_events.h"
 #include "platform/desktop/queue.h"
+#include "platform/desktop/server_clock.h"
 #include "platform/desktop/window_record.h"
 
 namespace platform {
@@ -304,12 +305,9 @@ void modifiers_seen(unsigned modifiers) {
 }
 
 DWORD message_time(Time time) {
-  // The server counts on the same clock when it runs on this machine. An event may have waited
-  // long: for a program that was stopped.
-  constexpr DWORD longest_wait = 3'600'000;
-  DWORD now = GetTickCount();
-  auto told = static_cast<DWORD>(time);
-  return now - told < longest_wait ? told : now;
+  static ServerClock clock;
+  const DWORD now = GetTickCount();
+  return time == CurrentTime ? now : clock.local_time(static_cast<DWORD>(time), now);
 }
 
 // ---- Calls ----

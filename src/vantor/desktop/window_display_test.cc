@@ -409,6 +409,7 @@ TEST_F(WindowsWindowTest, AKeyWhoseReleaseWasMissedStillTypes) {
 TEST_F(WindowsWindowTest, TellsHowFarApartKeysWerePressedWhileItStoodStill) {
   open();
   ASSERT_TRUE(wait_for_keyboard());
+  run("xdotool", {"key", "38"});  // one that comes at once
   settle();
   events.clear();
   const Instant now = the_platform().foreground_executor().dispatcher()->now();
