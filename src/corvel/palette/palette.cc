@@ -89,10 +89,13 @@ bool Palette::awaits_elsewhere(SlotId server) const {
 
 void Palette::set_source(SlotId server, std::string target, std::optional<PaneKey> active) {
   const bool is_other = server != server_ || target != sessions_.target();
+  // What this one was asked for while another was listed is still on its way.
+  const bool goes_on = request_.is_opening() && server != server_;
   server_ = server;
   // What the connection before left open is still to be read.
   const bool is_unconfirmed = !is_other && request_.status().kind == Status::Kind::Unconfirmed;
-  if (!awaits_elsewhere(server)) request_.finish(is_unconfirmed ? request_.status() : Status());
+  if (!goes_on && !awaits_elsewhere(server))
+    request_.finish(is_unconfirmed ? request_.status() : Status());
   if (form_ && form_->server == server) form_->error.clear();
   if (is_other) {
     sessions_.set_server_label({});
@@ -243,7 +246,12 @@ void Palette::show_servers(std::vector<ConnectedServer> servers, ServerTree::Act
   const bool was_open = servers_.is_open();
   servers_.show(std::move(servers), std::move(active));
   servers_.set_filter(sessions_.words());
-  if (was_open != servers_.is_open()) scroll_to(Scroll::ToSelection);
+  if (was_open == servers_.is_open()) return;
+  // Enter still goes where it did while only one was listed.
+  const std::optional<RowKey>& selected = sessions_.selected_key();
+  const PaneKey* pane = selected ? selected->pane() : nullptr;
+  if (pane && !was_open) servers_.select({.server = server_, .pane = pane->pane_id});
+  scroll_to(Scroll::ToSelection);
 }
 
 // ---- Answers ----
@@ -320,6 +328,11 @@ void Palette::show_list_error(std::string text, SlotId lost) {
   request_.fail(std::move(text), lost);
   sessions_.clear_selection();
   scroll_to(Scroll::ToTop);  // where it stands
+}
+
+void Palette::show_notice(std::string text) {
+  request_.notice(std::move(text));
+  scroll_to(Scroll::ToTop);
 }
 
 void Palette::reword(std::string text) {

@@ -156,6 +156,7 @@ class Palette {
   void reword(std::string text);
   void show_unconfirmed(std::string_view detail);
   void show_no_active_session() { request_.notice("Нет активной сессии. Выберите панель."); }
+  void show_notice(std::string text);
   /// Whoever goes about in the list stays at the same machine.
   void show_machines(std::shared_ptr<const Machines::Catalog> catalog);
   /// A connection has gone, with the answer that it owed.

@@ -221,6 +221,8 @@ class Corvel {
   bool is_leaving_server() const;
   bool comes_back_upgraded(const std::string& why, Window& window, Context& cx);
   void give_up_choice(std::string why, Context& cx);
+  /// The user has chosen something else, and reads that what they typed for it is lost.
+  void call_off_choice(Context& cx);
   bool has_shown_terminal(const PaneSlot& slot) const;
   /// Its shell has ended, and the connection is there.
   bool has_ended_terminal() const;
@@ -354,7 +356,7 @@ class Corvel {
   void bring_palette_back(Context& cx);
   void leave_palette(Window& window, Context& cx);
   std::optional<ServerPane> next_to_ended_terminal() const;
-  void tell_palette_of_loss(const PaneSlot& slot, const std::string& why, Context& cx);
+  void tell_palette_of_loss(const PaneSlot& slot, std::string why, Context& cx);
 
   void detach(PaneSlot& server, Window& window, Context& cx);
 

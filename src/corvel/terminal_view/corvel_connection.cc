@@ -185,6 +185,11 @@ void Corvel::give_up_choice(std::string why, Context& cx) {
   cx.notify();
 }
 
+void Corvel::call_off_choice(Context& cx) {
+  // Otherwise its terminal tells.
+  if (typing_.call_off() && !typing_.has_lost()) flash_notice(with_lost_input({}), cx);
+}
+
 bool Corvel::has_shown_terminal(const PaneSlot& slot) const {
   const SlotState::Connected* session = slot.connected();
   return shown_ && session && session->brain == shown_->brain;

@@ -169,6 +169,8 @@ void Corvel::take_step(InputItem step, Context& cx) {
   }
   const bool is_lost = front() == &message_ && !is_live(shown_, connections_);
   if ((typing_.awaits_return() || is_lost) && leave_lost_terminal(step, cx)) return;
+  // The shell has ended, and a list came. What follows such a step isn't for that, either.
+  if (palette_.is_open()) return;
   if (auto now = typing_.take_step(std::move(step), cx.app().now()))
     return carry_out(*std::move(now), cx);
   tell_of_late_terminal(cx);

@@ -29,10 +29,12 @@ void Corvel::open_palette(Window& window, Context& cx) {
 void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
   if (memory_.is_awaiting() && !shown_) return cancel_connection(window, cx);
   // The palette that knows of it is gone from now on.
+  const bool has_lost = typing_.awaits_listed() && typing_.has_queue();
   if (typing_.awaits_listed())
     is_live(shown_, connections_) ? go_back_to_terminal(window, cx) : (void)typing_.call_off();
   typing_.turn();
   put_palette(page, window, cx);
+  if (has_lost) palette_.palette()->show_notice(with_lost_input({}));
 }
 
 void Corvel::put_palette(Page page, Window& window, Context& cx) {
@@ -78,8 +80,10 @@ std::optional<ServerPane> Corvel::next_to_ended_terminal() const {
 // ---- What it is told ----
 
 /// Another server that is connected takes the place of the one that is listed.
-void Corvel::tell_palette_of_loss(const PaneSlot& slot, const std::string& why, Context& cx) {
+void Corvel::tell_palette_of_loss(const PaneSlot& slot, std::string why, Context& cx) {
   Palette& palette = *palette_.palette();
+  // Its session may have told of the end before, and the palette of what was typed.
+  if (tells_of_lost_input(palette.request().status().text)) why = with_lost_input(std::move(why));
   palette.lose_connection(slot.id, why);
   PaneSlot* other = connections_.find_connected();
   if (!connections_.is_current(slot) || !other) return palette_news_.tell_servers();

@@ -219,7 +219,7 @@ bool Corvel::can_go_back() const {
 void Corvel::go_back_to_terminal(Window& window, Context& cx) {
   if (!can_go_back()) return cancel_connection(window, cx);
   const bool was_leaving = typing_.awaits_another();
-  if (!typing_.awaits_return()) typing_.call_off();
+  if (!typing_.awaits_return()) call_off_choice(cx);
   typing_.turn();
   if (!is_live(shown_, connections_)) {
     PaneSlot* lost = connections_.slots().find(memory_.last()->terminal.source);

@@ -121,7 +121,7 @@ void Corvel::go_to_pane(ServerPane pane, Window& window, Context& cx) {
 void Corvel::choose_pane(ServerPane pane, Context& cx) {
   message_.close();
   typing_.turn();
-  typing_.call_off();
+  call_off_choice(cx);
   open_pane_of(std::move(pane), cx);
 }
 

@@ -75,10 +75,9 @@ void Corvel::gather_status(const Window& window, Context& cx) {
   const std::string late = late_text(cx.app().now());
   status_.notice = typing_.notice(search);
   status_.notice_stands_out = typing_.notice_stands_out();
-  // Whoever reads only of the loss believes to be back in the old terminal.
-  if (status_.notice && !late.empty()) status_.notice = late + " " + *status_.notice;
   if (!status_.notice) status_.notice = notices_.shown();
-  if (!status_.notice && !late.empty()) status_.notice = late;
+  // Whoever reads only of the loss believes to be back in the old terminal.
+  if (!late.empty()) status_.notice = status_.notice ? late + " " + *status_.notice : late;
   if (!status_.notice && !search.empty()) status_.notice = search;
 
   status_.font_size = appearance_font_size(cx);

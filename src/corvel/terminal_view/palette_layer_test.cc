@@ -121,6 +121,7 @@ TEST_F(PaletteStory, WhoeverOpensItAnewNoLongerWaitsForANewTerminal) {
   desk.type("ls");
   open();
   EXPECT_EQ(asked(), "<activate p1>") << "its worker may be elsewhere";
+  EXPECT_THAT(desk.seen(), HasSubstr("Последний ввод мог не дойти.")) << "there was a line for it";
   desk.type("vim");
   Pane fresh(terminal.worker, "p9", "new$ ");
   fresh.open();

@@ -329,5 +329,88 @@ TEST_F(Roads, ATerminalThatIsBackBehindThePaletteTakesNoKeys) {
   EXPECT_EQ(again.asked(), "<129x27>");
 }
 
+TEST_F(Roads, WhoeverIsBackFromThePaletteStepsOnWithoutAPause) {
+  open();
+  break_line();
+  escape();
+  mend_line();
+  type("ls\n");
+  EXPECT_THAT(again.asked(), EndsWith("ls\r"));
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  type("make\n");
+  EXPECT_EQ(again.asked(), "");
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+}
+
+TEST_F(Roads, WhoeverLeavesATerminalDoesNotCareForItsConnection) {
+  open();
+  type("irc\n");
+  type("ls\n");
+  break_line();
+  arrives(work, "p2", "irc", 1);
+  EXPECT_THAT(work.asked(), EndsWith("ls\r"));
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  EXPECT_THAT(work.asked(), HasSubstr("<jump")) << "nor do steps";
+}
+
+TEST_F(Roads, AServerThatComesChangesNothingOfWhatIsSelected) {
+  desk.press("ctrl-shift-o", 'O');
+  type("irc\n");
+  arrives(work, "p2", "irc", 1);
+  break_line();
+  open();
+  pause();
+  type("ma");  // "mail" is the only one now, and "make" would come first
+  work.asked();
+  std::swap(again.events, terminal.worker.events);
+  again.attach();
+  desk.settle();
+  type("\n");
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p1>"));
+}
+
+TEST_F(Roads, ThePaletteThatIsBackGoesOnTellingOfWhatWasTyped) {
+  open();
+  for (int i = 0; i < 2; ++i) desk.press("tab", platform::VK_TAB);
+  enter();
+  EXPECT_EQ(asked(), "<manage 1>") << "a tab";
+  type("ls\n");
+  // The session tells of the end first, and then its worker.
+  terminal.worker.session.send(
+      {SessionEvent::SessionsListed{"local", {}, "Connection lost", nullptr}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Последний"));
+  break_line();
+  EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Последний"));
+}
+
+TEST_F(Roads, AStepFromAShellThatHasEndedChoosesNothing) {
+  desk.press("ctrl-d", 'D');
+  terminal.pane.glass->set_end("exited");
+  terminal.worker.session.send({SessionEvent::SessionsListed{
+      "local", {}, "Session detached: exited", session("Проект[Сборка: make vim]", "u")}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Session detached"));
+  asked();
+  desk.press("ctrl-tab", platform::VK_TAB);
+  type("vim\nls\n");
+  EXPECT_EQ(asked(), "");
+  EXPECT_THAT(desk.seen(), HasSubstr("make")) << "nothing is looked for";
+  pause();
+  type("vim\n");
+  EXPECT_EQ(asked(), "<activate p2>");
+}
+
+TEST_F(Roads, WhoeverCallsAChoiceOffReadsThatTheirLineIsLost) {
+  open();
+  type("irc\n");
+  type("ls\n");
+  open();
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+  arrives(terminal.worker, "p1", "$ ", 2);
+  type("pwd\n");
+  EXPECT_THAT(asked(), EndsWith("pwd\r")) << "nothing is missing here";
+}
+
 }  // namespace
 }  // namespace corvel

@@ -53,13 +53,15 @@ bool leads_on(const InputItem& item) {
 
 void Typing::press(const vantor::KeyPress& key) {
   sight_.press(key.pressed_at, key.is_held);
-  if (!is_in_row()) is_row_broken_ = false;
+  // Whoever looks at the keyboard ends their line after a pause, and steps on.
+  const bool may_end_lost_line = loss_ && is_enter(key.keystroke) && sight_.has_read_terminal();
+  if (!is_in_row() && !may_end_lost_line) is_row_broken_ = false;
   if (interruption_ && sight_.has_read()) {
     const OldEnter old = interruption_->old_enter;
     if (is_enter(key.keystroke) && old != OldEnter::None) {
       interruption_->old_enter = OldEnter::None;
       sight_.begin_anew(key.pressed_at);
-    } else if (old != OldEnter::First) {
+    } else if (old != OldEnter::First || key.keystroke.key == "down") {  // nobody begins blindly so
       interruption_.reset();
     }
   }
@@ -190,7 +192,9 @@ void Typing::begin_listed(SlotId server, vantor::Instant now) {
 }
 
 void Typing::begin_return(SlotId server, vantor::Instant now) {
-  if (!is_pending()) await(Awaited::Return, server, {}, now);
+  if (is_pending()) return;
+  forget_loss_of_nobody();
+  await(Awaited::Return, server, {}, now);
 }
 
 void Typing::begin_picture(std::shared_ptr<PicturePaste> picture, vantor::Instant now) {
@@ -226,7 +230,13 @@ void Typing::find_loss() {
   if (left) lose(std::move(left.mapped().why), left.mapped().cuts_paste);
 }
 
+/// What was typed for one that never came is missing nowhere else.
+void Typing::forget_loss_of_nobody() {
+  if (!is_pending() && !terminal_) loss_.reset();
+}
+
 void Typing::arrive(const PaneKey& pane, vantor::Instant now) {
+  forget_loss_of_nobody();
   if (has_old_input(now)) lose({});
   awaited_ = Awaited::Nothing;
   go_to(pane);
@@ -288,11 +298,16 @@ std::optional<std::string> Typing::notice(std::string_view now) const {
   return text;
 }
 
+static constexpr std::string_view lost_input = "Последний ввод мог не дойти.";
+
 std::string with_lost_input(std::string text) {
-  constexpr std::string_view lost = "Последний ввод мог не дойти.";
-  if (text.ends_with(lost)) return text;
+  if (tells_of_lost_input(text)) return text;
   if (!text.empty()) text += text.ends_with('.') ? " " : ". ";
-  return text.append(lost);
+  return text.append(lost_input);
+}
+
+bool tells_of_lost_input(std::string_view text) {
+  return text.ends_with(lost_input);
 }
 
 }  // namespace corvel

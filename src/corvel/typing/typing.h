@@ -173,6 +173,7 @@ class Typing {
   void go_to(std::optional<PaneKey> terminal);
   void leave_loss();
   void find_loss();
+  void forget_loss_of_nobody();
   bool can_know_of_loss() const { return !is_pending() && sight_.has_read_terminal(); }
   bool ends_loss(const InputItem& item, vantor::Instant now);
   bool has_old_input(vantor::Instant now) const;
@@ -214,5 +215,6 @@ class Typing {
 
 /// Says that something typed may be lost.
 std::string with_lost_input(std::string text);
+bool tells_of_lost_input(std::string_view text);
 
 }  // namespace corvel

@@ -93,6 +93,8 @@ class Story {
       is_covered_ = true;
     } else if (what == "no other") {
       typing_.stay(named("a"), "Других ожидающих панелей нет", now_);
+    } else if (what == "never") {  // what was chosen doesn't come
+      typing_.give_up(now_);
     } else if (what == "compose") {
       now_ += 100ms;
       typing_.press({.keystroke = {.key = "n"}, .pressed_at = now_});
@@ -152,10 +154,13 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"something covers the notice", "ls{lost}{drawn}{covered}{pause}{seen again}{drawn}x",
        "a:ls"},
       {"steps are among it", "{step}{step}{step}{no other}{step}x{pause}{step}", "a:<1><1>"},
+      {"... and a line whose Enter comes after a pause",
+       "x{break}{step}y{lost}{pause}\n{step}{a}{pause}z", "a:xz"},
 
       // A loss stays with its terminal.
       {"a choice begins anew", "ls{lost}{step}make\n{b}", "a:ls<1> b:make\n"},
       {"back again", "ls{lost}{step}{b}x{step}y\n{a}z\n{pause}w", "a:ls<1>w b:x<1>"},
+      {"for one that never came", "{choose}x{never}yy{a}z", "a:z"},
       {"what waited was left", "rm{break} -r{choose}x{b}{choose}y{a}", "a:rm b:x"},
 
       // Something comes in front.
@@ -209,13 +214,16 @@ TEST(Typing, AnEnterThatIsOlderThanTheListChoosesNothing) {
       {"whoever looks at the keyboard ends their line", "ls", 700ms, "\n\n", "nn"},
       {"... or has read the list and looks for something", "ls", 700ms, "vi\n", "yyy"},
       {"whoever comes back may not look", "ls\n", 9s, "cd lib\npwd\n", "yyyyyynnnnn"},
+      {"... or has looked for a row", "ls\n", 9s, ">>\n", "yyy"},
   };
   for (const Case& c : cases) {
     vantor::Instant now{1h};
     Typing typing;
     auto press = [&](char letter) {
-      typing.press({.keystroke = {.key = letter == '\n' ? "enter" : std::string(1, letter)},
-                    .pressed_at = now});
+      const std::string key = letter == '\n'  ? "enter"
+                              : letter == '>' ? "down"
+                                              : std::string(1, letter);
+      typing.press({.keystroke = {.key = key}, .pressed_at = now});
       now += 100ms;
       return typing.is_interrupted() ? 'n' : 'y';
     };
