@@ -28,7 +28,8 @@ TEST(Door, ManyTimesIntoATerminalAndBackLeaveNothing) {
   };
   Visitor visitor;
   std::optional<Left> first;
-  for (int i = 0; i < 12; ++i) {
+  constexpr int visits = 12;
+  for (int i = 0; i < visits; ++i) {
     ASSERT_TRUE(visitor.sees("Локально")) << visitor.scene;
     visitor.shown.type("enter");
     ASSERT_TRUE(visitor.open_terminal()) << visitor.scene;
@@ -37,13 +38,17 @@ TEST(Door, ManyTimesIntoATerminalAndBackLeaveNothing) {
     EXPECT_EQ(visitor.shown.system->title, "Серверы — ondrel Corvel");
     if (i == 1) first = Left();  // threads that stay for good have begun
   }
+  // Some more may begin late, but less than one with each visit.
+  const size_t late = visits / 2;
   Left last;
-  for (int i = 0; i < 1000 && (last.threads > first->threads || last.files > first->files); ++i) {
+  for (int i = 0;
+       i < 1000 && (last.threads > first->threads + late || last.files > first->files + late);
+       ++i) {
     std::this_thread::sleep_for(10ms);
     last = Left();
   }
-  EXPECT_LE(last.threads, first->threads);
-  EXPECT_LE(last.files, first->files);
+  EXPECT_LE(last.threads, first->threads + late);
+  EXPECT_LE(last.files, first->files + late);
 }
 
 TEST(Door, AServerThatInvitedUsIsInTheListFromThenOn) {

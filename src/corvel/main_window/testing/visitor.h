@@ -51,9 +51,12 @@ struct Visitor {
   /// Goes back from a message to the list.
   bool leave() {
     if (!sees("К серверам · Esc")) return false;
-    shown.pass(std::chrono::seconds(1));  // nobody types any more
-    shown.type("escape");
-    return is_at_servers();
+    return wait_until([&] {
+      if (shown.system->title.starts_with("Серверы")) return true;
+      shown.pass(std::chrono::seconds(1));  // another message may have come, and has to be read
+      shown.type("escape");
+      return false;
+    });
   }
   /// Ends the shell, and goes from its server's sessions to the list.
   bool leave_terminal() {
