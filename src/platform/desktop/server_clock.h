@@ -3,7 +3,6 @@
 // time tells how far apart the clocks are, and what waited longer keeps its age: for a program that
 // was stopped.
 #pragma once
-#include <algorithm>
 #include <cstdint>
 #include <optional>
 
@@ -16,9 +15,10 @@ class ServerClock {
     const auto behind = static_cast<int32_t>(now - told);
     // Clocks drift apart, by less than a thousandth.
     const auto drift = static_cast<int32_t>((now - compared_at_) / 1000);
-    behind_ = behind_ ? std::min(*behind_ + drift, behind) : behind;
+    if (behind_ && behind > *behind_ + drift) return told + static_cast<uint32_t>(*behind_ + drift);
+    behind_ = behind;
     compared_at_ = now;
-    return told + static_cast<uint32_t>(*behind_);
+    return now;
   }
 
  private:

@@ -19,10 +19,11 @@ TEST(ServerClock, TellsTheAgeOfEventsWhateverTheServerCounts) {
 }
 
 TEST(ServerClock, FollowsAClockThatIsSlower) {
-  ServerClock clock;
-  uint32_t told = 0;
-  for (uint32_t now = 0; now < 100'000'000; now += 10'000, told += 9'999)
-    EXPECT_LE(now - clock.local_time(told, now), 1u);
+  for (uint32_t pause : {100u, 10'000u}) {
+    ServerClock clock;
+    for (uint32_t now = 0; now < 100'000'000; now += pause)
+      ASSERT_LE(now - clock.local_time(now - now / 10'000, now), 1u) << now;
+  }
 }
 
 }  // namespace
