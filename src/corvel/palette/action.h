@@ -20,7 +20,6 @@ struct PaletteEffect {
     SlotId server = SlotId::None;
     FarCommand command;
   };
-  /// Shows a pane.
   struct OpenPane {
     SlotId server;
     std::string pane_id;

@@ -170,8 +170,7 @@ bool is_older(const ProjectedSession& session, const ProjectedSession& known) {
 }
 
 bool changes_session(const ManageRequest& request) {
-  return !std::holds_alternative<ManageRequest::PreviewClose>(request.what) &&
-         !std::holds_alternative<ManageRequest::SelectPane>(request.what);
+  return !std::holds_alternative<ManageRequest::PreviewClose>(request.what);
 }
 
 }  // namespace
@@ -283,11 +282,7 @@ void Palette::conclude(const ManageRequest&, SlotId, ManageOutcome::Failed& fail
 }
 
 void Palette::conclude(const ManageRequest& asked, SlotId server, ManageOutcome::Created& created) {
-  const auto* selected = std::get_if<ManageRequest::SelectPane>(&asked.what);
-  bool fits = selected ? selected->pane == created.pane_id
-                       : std::holds_alternative<ManageRequest::CreateSpace>(asked.what) ||
-                             std::holds_alternative<ManageRequest::CreateTab>(asked.what);
-  if (!fits) return refuse_answer();
+  if (!creates_terminal(asked)) return refuse_answer();
   const ProjectedRow* pane = find_pane(server, created.pane_id);
   if (!pane) return show_list_error("Созданная панель отсутствует в снимке. Обновите список.");
   folder_notice_ = created.unavailable_folder

@@ -13,11 +13,14 @@ bool PaletteRequest::awaits(const PaneKey& pane) const {
          (create->instance_uuid.empty() || create->instance_uuid == pane.instance_uuid);
 }
 
+bool creates_terminal(const ManageRequest& request) {
+  return std::holds_alternative<ManageRequest::CreateSpace>(request.what) ||
+         std::holds_alternative<ManageRequest::CreateTab>(request.what);
+}
+
 bool PaletteRequest::is_opening() const {
   const auto* change = pending<Operation>();
-  return pending<Open>() || pending<Create>() ||
-         (change && (std::holds_alternative<ManageRequest::CreateSpace>(change->request.what) ||
-                     std::holds_alternative<ManageRequest::CreateTab>(change->request.what)));
+  return pending<Open>() || pending<Create>() || (change && creates_terminal(change->request));
 }
 
 void PaletteRequest::begin(Pending pending, SlotId server, std::string_view progress) {

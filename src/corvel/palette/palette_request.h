@@ -23,6 +23,9 @@ struct PaletteStatus {
   friend bool operator==(const PaletteStatus&, const PaletteStatus&) = default;
 };
 
+/// A new space or tab comes with one.
+bool creates_terminal(const ManageRequest& request);
+
 class PaletteRequest {
  public:
   struct Connecting {};

@@ -1,6 +1,5 @@
 #include "corvel/palette/session_list.h"
 
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "corvel/palette/testing/sample_session.h"
