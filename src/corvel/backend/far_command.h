@@ -172,7 +172,7 @@ struct FarCommand {
     static constexpr CommandRules rules{.renews = true, .drains = true};
     bool keep = false;
   };
-  /// A pane of this connection takes the place of another connection's.
+  /// Shows a pane, whichever connection's was shown before.
   struct ActivateServer {
     static constexpr CommandRules rules{.renews = true, .drains = true};
     uint64_t request = 0;

@@ -43,7 +43,7 @@ struct FormulaImage {
 
 struct Formula {
   const FormulaKey key;
-  /// None before it's typeset, and for a source that is no formula.
+  /// None before it's typeset, for a source that is no formula, and for one that needs more room.
   std::optional<FormulaImage> image;
 };
 

@@ -1,5 +1,6 @@
 // What lies in front of the terminal while it is open: a message, a list, a question. The
-// topmost one has the keys, the typed text and the pointer.
+// topmost one has the keys, the typed text and the pointer. Where it came by itself, it has the
+// first two only once the user can have read it (corvel/typing/typing.h).
 //
 // To add one: a class of its own, a member of Corvel, and a line where Corvel lists its layers.
 #pragma once

@@ -27,8 +27,9 @@ struct ShowHistory {};
 using PointerEffect =
     std::variant<std::monostate, CopyText, OpenItem, SendReport, ShowHistory, TellProblem>;
 
-/// Belongs to a window, whose pane and cells may be others with each call; main thread only. Only
-/// `leave`, `let_go`, `hover` and `discard_selection` may be called while no pane is shown.
+/// Belongs to a window, whose pane and cells may be others with each call; main thread only.
+/// Without a pane only `leave`, `let_go`, `hover`, `selected_text` and `discard_selection` may be
+/// called.
 class TerminalPointer {
  public:
   TerminalPointer(ShownPane& shown, const CellMetrics& metrics, FileViewer viewer)

@@ -197,7 +197,7 @@ class Typing {
   SlotId server_ = SlotId::None;
   uint64_t last_number_ = 0;
   std::string name_;
-  /// The same for a picture.
+  /// When it was chosen, or the picture was pasted.
   vantor::Instant chosen_at_;
   /// The next choice was made long ago, and has waited since.
   bool is_old_choice_ = false;

@@ -18,7 +18,7 @@ std::string user_locale();
 /// Whether standard input (0), output (1) or error (2) is a terminal.
 bool is_terminal(int stream);
 
-/// So many steps a second has the clock in which times of frames are told.
+/// Steps a second of the clock in which times of frames are told.
 inline constexpr int64_t performance_frequency = 1'000'000'000;
 
 }  // namespace platform
