@@ -13,7 +13,6 @@ using brindle_terminal::Cell;
 using brindle_terminal::Charset;
 using brindle_terminal::Color;
 using brindle_terminal::Flags;
-using brindle_terminal::NamedColor;
 using brindle_terminal::Pen;
 using brindle_terminal::Row;
 

@@ -1,6 +1,5 @@
 // Which rows of a terminal hold formulas, and what takes their place.
 #pragma once
-#include <cstddef>
 #include <vector>
 
 #include "corvel/formulas/flow.h"

@@ -1,7 +1,6 @@
 #include "corvel/formulas/take_snapshot.h"
 
 #include <algorithm>
-#include <cmath>
 #include <string_view>
 #include <utility>
 

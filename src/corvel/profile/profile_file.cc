@@ -1,7 +1,5 @@
 #include "corvel/profile/profile_file.h"
 
-#include <fmt/format.h>
-
 #include "platform/os/file_lock.h"
 #include "platform/os/guarded_open.h"
 

@@ -88,7 +88,7 @@ ColumnRange selected_columns(const ScreenSelection& selection, int row, const Sc
 
 std::optional<std::string> selection_text_from_rows(const std::optional<ScreenSelection>& selection,
                                                     std::span<const ScreenRow> rows,
-                                                    std::span<const headless::ScreenRow> above) {
+                                                    std::span<const ScreenRow> above) {
   if (!selection || !selection->head) return std::nullopt;
   const int first = selection->range().start.row;
   const int last = selection->range().end.row;

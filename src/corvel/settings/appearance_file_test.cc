@@ -1,6 +1,5 @@
 #include "corvel/settings/appearance_file.h"
 
-#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <atomic>

@@ -264,7 +264,7 @@ class Corvel {
   void open_palette_by_itself(Window& window, Context& cx);
   void open_palette_with_error(std::string text, Window& window, Context& cx);
   void forget_terminal();
-  void leave_connection(std::string text, Context& cx);
+  void leave_connection(std::string text);
   void leave_for_servers(Context& cx);
 
   // ---- Coming back to a terminal ----

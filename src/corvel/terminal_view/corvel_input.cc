@@ -78,8 +78,7 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
   if (drop_.answer(press, cx) || picture_.answer(press, *this, cx) || typing_.is_stray_repeat())
     return cx.app().stop_propagation();
   Layer* layer = front();
-  const bool is_for_layer = !is_for_terminal(press);
-  if (is_for_layer) {
+  if (!is_for_terminal(press)) {
     Layer::KeyUse use = layer->press(press, *this, window, cx);
     if (front() != layer) typing_.turn();
     text_follows_ = use == Layer::KeyUse::Typing;

@@ -259,7 +259,7 @@ void Corvel::forget_terminal() {
   shown_.clear();
 }
 
-void Corvel::leave_connection(std::string text, Context&) {
+void Corvel::leave_connection(std::string text) {
   forget_terminal();
   connections_.current().reset();
   const bool has_lost = typing_.has_lost();
@@ -272,7 +272,7 @@ void Corvel::cancel_connection(Window&, Context& cx) {
 }
 
 void Corvel::leave_for_servers(Context& cx) {
-  leave_connection({}, cx);
+  leave_connection({});
   // The disk may be slow, and nobody waits for it.
   cx.app()
       .spawn([saved = memory_.save_servers_list(),

@@ -26,7 +26,7 @@ void Corvel::begin_resume(RememberedTerminal remembered, Window& window, Context
 void Corvel::fail_resume(Context& cx) {
   constexpr char not_restored[] = "Не удалось восстановить прежний терминал. Выберите сервер.";
   PaneSlot* other = connections_.find_other();
-  if (!other) return leave_connection(not_restored, cx);
+  if (!other) return leave_connection(not_restored);
   // The user goes on where there is a connection.
   forget_terminal();
   const bool has_lost = typing_.call_off();

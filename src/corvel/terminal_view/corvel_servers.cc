@@ -151,10 +151,8 @@ uint64_t Corvel::begin_choice(const std::optional<ServerPane>& pane, Context& cx
 void Corvel::tell_of_late_terminal(Context& cx) {
   cx.spawn([](vantor::WeakEntity<Corvel> view, vantor::AsyncContext cx) -> vantor::Future<void> {
       co_await cx.timer(Typing::usual_time);
-      (void)cx.update([&](vantor::App& app) {
-        return view.update(app, [&](Corvel& self, Context& cx) {
-          if (!self.late_text(cx.app().now()).empty()) cx.notify();
-        });
+      (void)view.update(cx, [](Corvel& self, Context& cx) {
+        if (!self.late_text(cx.app().now()).empty()) cx.notify();
       });
     }).detach();
 }

@@ -1,7 +1,5 @@
 #include "corvel/terminal_view/message_layer.h"
 
-#include <fmt/format.h>
-
 #include "corvel/terminal_view/corvel.h"
 #include "corvel/terminal_view/message_screen.h"
 

@@ -36,17 +36,17 @@ SlotId PaneSlots::seed(const std::vector<PoolEntry>& pool, const SourceKind& pri
 }
 
 PaneSlot& PaneSlots::ensure(const SourceKind& source, const std::string& label, bool pooled) {
-  auto place = std::ranges::find_if(
-      slots_, [&](const auto& slot) { return leads_to_same(slot->source, source); });
-  if (place == slots_.end()) {
+  PaneSlot* known = find(source);
+  if (!known) {
     auto id = static_cast<SlotId>(slots_.size() + 1);
-    place = slots_.insert(slots_.end(), std::make_unique<PaneSlot>(
-                                            PaneSlot{.id = id,
-                                                     .source = source,
-                                                     .key = source_key(source),
-                                                     .own_label = source_display_label(source)}));
+    slots_.push_back(
+        std::make_unique<PaneSlot>(PaneSlot{.id = id,
+                                            .source = source,
+                                            .key = source_key(source),
+                                            .own_label = source_display_label(source)}));
+    known = slots_.back().get();
   }
-  PaneSlot& slot = **place;
+  PaneSlot& slot = *known;
   if (!label.empty()) slot.own_label = label;
   relabel(slot);
   slot.pooled = pooled;

@@ -10,7 +10,6 @@
 #include <chrono>
 #include <cstdint>
 #include <string>
-#include <vector>
 
 #include "corvel/terminal_view/testing/story.h"
 
@@ -97,7 +96,8 @@ class TypingStory : public Story {
 };
 
 TEST(Typist, WhatShellsRunWasTypedForThem) {
-  tell_stories<TypingStory>("CORVEL_TYPIST", {27, 83, 87, 107, 3283, 3675});  // have found something
+  // These have found something.
+  tell_stories<TypingStory>("CORVEL_TYPIST", {27, 83, 87, 107, 3283, 3675});
 }
 
 TEST(Typist, ReadsWhatWasLostInATerminalThatTheyHadLeft) {

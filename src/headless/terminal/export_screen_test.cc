@@ -17,7 +17,6 @@ namespace {
 using brindle_terminal::Flags;
 using brindle_terminal::Selection;
 using brindle_terminal::SelectionType;
-using brindle_terminal::Side;
 using parvex::CursorShape;
 using ::testing::start;
 

@@ -5,7 +5,6 @@
 //   EXPECT_TRUE(visitor.open_terminal());
 #pragma once
 #include <chrono>
-#include <cstdio>
 #include <cstdlib>
 #include <memory>
 #include <string>

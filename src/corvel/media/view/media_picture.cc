@@ -132,7 +132,7 @@ vantor::AnyElement MediaView::render_picture(const Material& material, const Own
   auto paint = [picture = picture_, pointer = pointer_, has_squares = has_backdrop_ && !is_film()](
                    const Bounds& bounds, const Bounds& place, Window& window, App&) {
     pointer->drawn = picture->version();
-    pointer->patience = 10;
+    pointer->patience = Pointer::most_patience;
     if (has_squares) paint_squares(place, bounds, window);
     const float width = place.size.width * window.scale_factor();
     const size_t index = best_size(*picture, width);

@@ -113,7 +113,9 @@ class MediaView {
     std::optional<Seek> seek;
     /// The version of the picture that was drawn last.
     std::optional<uint64_t> drawn;
-    int patience = 10;
+    /// So often a film waits for that; then nobody seems to draw.
+    static constexpr int most_patience = 10;
+    int patience = most_patience;
   };
   std::shared_ptr<Pointer> pointer_ = std::make_shared<Pointer>();
   bool has_backdrop_ = false;

@@ -5,7 +5,6 @@
 
 namespace corvel {
 
-using namespace std::chrono_literals;
 using Milliseconds = std::chrono::milliseconds;
 
 std::string Story::word() {
@@ -39,7 +38,7 @@ void Story::begin_trouble() {
       break;
     case 3:
       machine.delay = Milliseconds(100 + below(700));
-      end_after("is slow", [](FarShells& of) { of.delay = 10ms; });
+      end_after("is slow", [](FarShells& of) { of.delay = FarShells::usual_delay; });
       break;
     case 4:
       machine.refuses_pictures = true;
