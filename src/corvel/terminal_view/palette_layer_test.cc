@@ -503,6 +503,7 @@ TEST_F(TwoServers, WhenOneIsLostTheOtherOnesTreeIsBack) {
 
 TEST_F(TwoServers, EscapeLeadsBackToATerminalThatItsWorkerStillLooksFor) {
   terminal.worker.connected->connection->shut_down();
+  ASSERT_TRUE(terminal.worker.connected->connection->wait_lost(std::chrono::seconds(10)));
   terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна. Повтор №1"}});
   desk.settle();
   open();
