@@ -169,6 +169,11 @@ TEST_F(Roads, TheListThatWasClosedBeforeItCameStaysClosed) {
   type(" clean\n");
   EXPECT_EQ(work.asked(), "<activate p1>");
   EXPECT_THAT(desk.seen(), HasSubstr("vim"));
+
+  // Whoever doesn't look up begins anew, and not behind the old word.
+  desk.press("ctrl-shift-o", 'O');
+  type("irc\n");
+  EXPECT_EQ(work.asked(), "<activate p2>");
 }
 
 // ---- A line that breaks ----
