@@ -153,8 +153,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
     if (was_there && palette_.is_open()) typing_.break_row();
     tell_palette_of_loss(slot, failed.text, cx);
     // One that was upgraded is there again at once. Whoever leads far away tries by itself.
-    if (was_there && connections_.is_current(slot) && is_local(slot.source))
-      connect(slot, window, cx);
+    if (was_there && is_current && is_local(slot.source)) connect(slot, window, cx);
     cx.notify();
   } else if (is_awaited) {
     // Nothing else on the page would say who.

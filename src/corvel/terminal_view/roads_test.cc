@@ -271,6 +271,19 @@ TEST_F(Roads, ABrainThatWasUpgradedBehindTheTerminalIsThereAgain) {
   expect_work_is_back();
 }
 
+TEST_F(Roads, ABrainThatIsUpgradedWhileThePaletteIsOpenIsListedAgain) {
+  desk.servers = {{headless::LocalMux{}, &again}};
+  open();
+  terminal.worker.connected->connection->mark_lost("upgrade");
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  desk.settle();
+  ASSERT_TRUE(again.events) << "nobody connects it";
+  again.attach();
+  desk.settle();
+  again.tell(session("Проект[Сборка: make vim]", "u"));
+  EXPECT_THAT(desk.seen(), HasSubstr("vim"));
+}
+
 TEST_F(Roads, ABrainThatIsStartedAgainLaterIsFoundByItself) {
   desk.servers = {{headless::LocalMux{"work"}, nullptr}};
   open();
