@@ -156,7 +156,13 @@ void Corvel::take_input(InputItem item, Context& cx) {
   if (typing_.has_lost() || front()) cx.notify();
   if (auto now = typing_.take(std::move(item), cx.app().now()))
     return carry_out(*std::move(now), cx);
-  if (typing_.has_lost()) cx.notify();
+  if (!typing_.has_lost()) return;
+  // The notice would be behind the list that came.
+  if (palette_.is_open()) {
+    Palette& palette = *palette_.palette();
+    palette.reword(with_lost_input(palette.request().status().text));
+  }
+  cx.notify();
 }
 
 void Corvel::take_step(InputItem step, Context& cx) {

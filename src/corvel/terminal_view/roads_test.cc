@@ -413,6 +413,7 @@ TEST_F(Roads, AStepFromAShellThatHasEndedChoosesNothing) {
   type("vim\nls\n");
   EXPECT_EQ(asked(), "");
   EXPECT_THAT(desk.seen(), HasSubstr("make")) << "nothing is looked for";
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
   pause();
   type("vim\n");
   EXPECT_EQ(asked(), "<activate p2>");
