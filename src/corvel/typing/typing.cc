@@ -243,21 +243,25 @@ void Typing::arrive(const PaneKey& pane, vantor::Instant now) {
   sight_.renew();
 }
 
-/// Returns whether there was any.
-bool Typing::drop_queue() {
-  const bool held_some = !queue_.empty() || picture_;
+void Typing::clear_queue() {
   is_row_broken_ |= std::ranges::any_of(queue_, leads_on);
-  // The line in a terminal that was left lacks its end.
-  if (held_some && terminal_) lose({});
   queue_.clear();
   picture_.reset();
+}
+
+/// Returns whether anything waited.
+bool Typing::stop_waiting() {
+  const bool held_some = !queue_.empty() || picture_;
+  clear_queue();
+  // The line in a terminal that was left lacks its end.
+  if (held_some && terminal_) lose({});
   awaited_ = Awaited::Nothing;
   terminal_ ? find_loss() : loss_.reset();
   return held_some;
 }
 
 bool Typing::call_off() {
-  const bool held_some = drop_queue();
+  const bool held_some = stop_waiting();
   is_row_broken_ = false;
   return held_some;
 }
@@ -265,7 +269,7 @@ bool Typing::call_off() {
 bool Typing::give_up(vantor::Instant now) {
   interruption_ = {Meant::Nobody, is_in_line_ ? OldEnter::IfNext : OldEnter::None};
   sight_.begin_anew(now);
-  return drop_queue();
+  return stop_waiting();
 }
 
 void Typing::stay(const PaneKey& here, std::string why, vantor::Instant now) {
@@ -277,9 +281,7 @@ void Typing::stay(const PaneKey& here, std::string why, vantor::Instant now) {
 // ---- What is lost ----
 
 void Typing::lose(std::string why, bool cuts_paste) {
-  is_row_broken_ |= std::ranges::any_of(queue_, leads_on);
-  queue_.clear();
-  picture_.reset();
+  clear_queue();
   if (!loss_) loss_ = Loss();
   if (!why.empty()) loss_->why = std::move(why);
   loss_->cuts_paste |= cuts_paste;

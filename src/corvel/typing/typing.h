@@ -177,7 +177,8 @@ class Typing {
   bool can_know_of_loss() const { return !is_pending() && sight_.has_read_terminal(); }
   bool ends_loss(const InputItem& item, vantor::Instant now);
   bool has_old_input(vantor::Instant now) const;
-  bool drop_queue();
+  void clear_queue();
+  bool stop_waiting();
 
   Sight sight_;
   std::optional<Interruption> interruption_;
