@@ -129,7 +129,7 @@ void Corvel::render_terminal(vantor::Div& root, Window& window, Context& cx) {
   if (shown_) shown_.look_for_frame();
   mark_item_under_pointer(window);
   // Whoever waits for another one would take its prompt for that one's.
-  if (shown_ && !(has_ended_terminal() && typing_.awaits_another())) {
+  if (shown_ && !(typing_.awaits_another() && has_ended_terminal())) {
     if (!front()) listen_to_pointer(root, cx);
     root.child(render_screen(window, cx));
   } else {

@@ -35,6 +35,7 @@ void Corvel::connect_again(Window& window, Context& cx) {
 /// A brain of this machine may have been upgraded, or started again. Behind another terminal nobody
 /// would notice that its own are missing.
 void Corvel::list_again(PaneSlot& slot, Window& window, Context& cx) {
+  if (slot.connected()) return;  // as a rule
   slot.search =
       cx.spawn([id = slot.id, window = window.id](vantor::WeakEntity<Corvel> view,
                                                   vantor::AsyncContext cx) -> vantor::Future<void> {
