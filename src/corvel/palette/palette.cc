@@ -89,13 +89,12 @@ bool Palette::awaits_elsewhere(SlotId server) const {
 
 void Palette::set_source(SlotId server, std::string target, std::optional<PaneKey> active) {
   const bool is_other = server != server_ || target != sessions_.target();
-  // What this one was asked for while another was listed is still on its way.
-  const bool goes_on = request_.is_opening() && server != server_;
+  // What another one was asked for, or this one while another was listed, is still on its way.
+  const bool goes_on = awaits_elsewhere(server) || (request_.is_opening() && server != server_);
   server_ = server;
   // What the connection before left open is still to be read.
   const bool is_unconfirmed = !is_other && request_.status().kind == Status::Kind::Unconfirmed;
-  if (!goes_on && !awaits_elsewhere(server))
-    request_.finish(is_unconfirmed ? request_.status() : Status());
+  if (!goes_on) request_.finish(is_unconfirmed ? request_.status() : Status());
   if (form_ && form_->server == server) form_->error.clear();
   if (is_other) {
     sessions_.set_server_label({});
