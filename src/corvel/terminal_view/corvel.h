@@ -154,7 +154,7 @@ class Corvel {
 
   /// Something can't be done: the palette opens with the reason, and with where else to go. What
   /// the user has chosen doesn't come.
-  void show_error(std::string text, Context& cx);
+  void show_error(std::string text, Context& cx, Typing::By list = Typing::By::List);
   void open_new_terminal(Window& window, Context& cx);
   bool can_go_back() const;
   void go_back_to_terminal(Window& window, Context& cx);
@@ -261,8 +261,9 @@ class Corvel {
   /// In place of the terminal, whose server is gone. What waits for it goes on waiting.
   void put_message(std::string text, Context& cx);
   /// Who types gets no key into it before a pause.
-  void open_palette_by_itself(Window& window, Context& cx);
-  void open_palette_with_error(std::string text, Window& window, Context& cx);
+  void open_palette_by_itself(Typing::By list, Window& window, Context& cx);
+  void open_palette_with_error(std::string text, Typing::By list, Window& window, Context& cx);
+  void open_list_of_server(Window& window, Context& cx);
   void forget_terminal();
   void leave_connection(std::string text);
   void leave_for_servers(Context& cx);

@@ -78,7 +78,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   const bool was_connected = slot.connected();
   const bool was_shown = has_shown_terminal(slot);
   const bool was_behind = palette_.is_behind();
-  slot.state = SlotState::Connecting{status.text, brings_terminal_back(slot)};
+  const bool is_coming_back = brings_terminal_back(slot);
+  slot.state = SlotState::Connecting{status.text, is_coming_back};
   if (was_connected) note_reach(cx);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   if (is_lost && palette_.palette()) {
@@ -87,9 +88,11 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
     cx.notify();
   }
   take_back_typed(slot, was_shown, status.commands, cx);
-  // The worker brings the terminal back by itself, but not another one that was asked for there.
+  // The worker brings the terminal back by itself, but not another one that was asked for there,
+  // nor one whose shell had ended.
+  const bool can_stay = is_current && is_coming_back;
   if (is_lost && shown_ && typing_.awaits_another_from(slot.id) && !was_behind)
-    is_current ? give_up_choice(status.text, cx) : show_error(status.text, cx);
+    can_stay ? give_up_choice(status.text, cx) : show_error(status.text, cx);
   if (!is_current) return;
   if (shown_ && !shown_->brain->connection->is_open())
     typing_.begin_return(slot.id, cx.app().now());
@@ -123,8 +126,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   if (typing_.awaits_new_terminal()) {
     send({FarCommand::Attach{}}, cx);
   } else if (!shown_ && !memory_.is_awaiting() && !front() && !palette_.palette()) {
-    // A server was chosen, and not yet what to do there. Whoever typed meanwhile doesn't see it.
-    typing_.has_lost() ? open_palette_by_itself(window, cx) : open_palette(window, cx);
+    open_list_of_server(window, cx);
   }
   cx.notify();
 }
@@ -236,8 +238,7 @@ void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Contex
   if (auto* snapshot = std::get_if<SessionEvent::SessionSnapshot>(&event.what)) {
     apply(slot, *snapshot, cx);
     palette_.follow_servers(window, cx);
-    if (machines_.is_visit() && message_.is_waiting())
-      typing_.has_lost() ? open_palette_by_itself(window, cx) : open_palette(window, cx);
+    if (machines_.is_visit() && message_.is_waiting()) open_list_of_server(window, cx);
     return;
   }
   if (auto* toggled = std::get_if<SessionEvent::PauseToggled>(&event.what))
@@ -261,10 +262,18 @@ void Corvel::apply(SessionEvent::PaneMetaChanged& changed, Window&, Context& cx)
   cx.notify();
 }
 
+/// The user has chosen it, and not yet what to do there. Whoever typed meanwhile doesn't see it.
+void Corvel::open_list_of_server(Window& window, Context& cx) {
+  typing_.has_lost() ? open_palette_by_itself(Typing::By::List, window, cx)
+                     : open_palette(window, cx);
+}
+
 /// Where it comes with a note, it has taken the place of a terminal.
 void Corvel::apply(SessionEvent::SessionsListed& listed, Window& window, Context& cx) {
   PaneSlot& slot = connections_.current();
-  if (!listed.note.empty()) open_palette_by_itself(window, cx);
+  const bool is_expected = has_ended_terminal() || typing_.awaits_another();
+  if (!listed.note.empty())
+    open_palette_by_itself(is_expected ? Typing::By::List : Typing::By::StrangeList, window, cx);
   // Nobody looks for a terminal at the next start that the user has ended.
   if (has_ended_terminal()) memory_.save_servers_list();
   note_sessions(slot, std::move(listed.panes), std::move(listed.session), listed.note, cx);

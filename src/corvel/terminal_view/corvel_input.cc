@@ -214,7 +214,7 @@ void Corvel::type_into_list(const InputItem& item, Context& cx) {
   if (key->keystroke.key == "escape") return jump_.close();
   if (key->keystroke.key != "enter") return;
   lose_input({}, cx);
-  typing_.interrupt(Typing::By::List, true, cx.app().now());
+  typing_.interrupt(Typing::By::List, true);
 }
 
 void Corvel::carry_out(InputItem item, Context& cx) {
@@ -315,6 +315,7 @@ void Corvel::insert_text(std::optional<vantor::Utf16Range>, std::string_view tex
   drop_.reset(cx);
   // An input method also types by itself.
   if (!std::exchange(text_follows_, false)) typing_.press({.pressed_at = cx.app().now()});
+  typing_.add_to_line();
   if (is_for_terminal({})) return take_input(TypedInput{std::string(text)}, cx);
   if (Layer* layer = front()) layer->insert_text(std::string(text), *this, window, cx);
 }

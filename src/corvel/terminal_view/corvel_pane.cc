@@ -155,7 +155,7 @@ void Corvel::sync_screen_from_terminal(ShownPane::Look when, Context& cx) {
     cx.app().write_to_clipboard(vantor::ClipboardItem::from_text(*std::move(copied)));
   if (news.changes->errors.empty()) return;
   typing_.lose_in(shown_->key().pane);
-  show_error(news.changes->errors.front().text(), cx);
+  show_error(news.changes->errors.front().text(), cx, Typing::By::StrangeList);
 }
 
 // ---- What lies in front ----
@@ -171,7 +171,7 @@ void Corvel::close_layers() {
   shelf_.dismiss();
 }
 
-void Corvel::show_error(std::string text, Context& cx) {
+void Corvel::show_error(std::string text, Context& cx, Typing::By list) {
   // A terminal that is being restored comes, or fails with a text of its own.
   if (memory_.is_awaiting() && !shown_) return;
   if (typing_.awaits_another() && typing_.give_up(cx.app().now()))
@@ -181,29 +181,32 @@ void Corvel::show_error(std::string text, Context& cx) {
     return cx.notify();
   }
   if (!connections_.find_connected()) return put_message(std::move(text), cx);
-  cx.app().defer([view = cx.weak(), window = window_, text = std::move(text)](vantor::App& app) {
-    (void)app.update_window(window, [&](Window& window, vantor::App& app) {
-      (void)view.update(
-          app, [&](Corvel& self, Context& cx) { self.open_palette_with_error(text, window, cx); });
-    });
-  });
+  cx.app().defer(
+      [view = cx.weak(), window = window_, list, text = std::move(text)](vantor::App& app) {
+        (void)app.update_window(window, [&](Window& window, vantor::App& app) {
+          (void)view.update(app, [&](Corvel& self, Context& cx) {
+            self.open_palette_with_error(text, list, window, cx);
+          });
+        });
+      });
 }
 
-void Corvel::open_palette_by_itself(Window& window, Context& cx) {
+void Corvel::open_palette_by_itself(Typing::By list, Window& window, Context& cx) {
   if (palette_.palette()) return;
   const bool was_at_terminal = !front();
   put_palette(Page::Sessions, window, cx);
-  typing_.interrupt(Typing::By::List, was_at_terminal, cx.app().now());
+  typing_.interrupt(list, was_at_terminal);
 }
 
-void Corvel::open_palette_with_error(std::string text, Window& window, Context& cx) {
-  open_palette_by_itself(window, cx);
+void Corvel::open_palette_with_error(std::string text, Typing::By list, Window& window,
+                                     Context& cx) {
+  open_palette_by_itself(list, window, cx);
   palette_.palette()->show_list_error(std::move(text));
   cx.notify();
 }
 
 void Corvel::put_message(std::string text, Context& cx) {
-  typing_.interrupt(Typing::By::Message, !front() || front() == &message_, cx.app().now());
+  typing_.interrupt(Typing::By::Message, !front() || front() == &message_);
   pointer_.leave();
   close_layers();
   message_.show(std::move(text));

@@ -35,8 +35,7 @@ Layer::KeyUse MessageLayer::press(const vantor::KeyPress& key, Corvel& corvel, W
                                   Context& cx) {
   if (key.is_held || key.keystroke.modifiers.any()) return KeyUse::Done;
   if (key.keystroke.key == "enter") {
-    // In a row it ends a line, which this takes no letter of.
-    if (!corvel.typing().is_in_row()) corvel.open_new_terminal(window, cx);
+    corvel.open_new_terminal(window, cx);
   } else if (key.keystroke.key == "escape") {
     is_waiting() ? corvel.cancel_connection(window, cx) : corvel.go_back_to_terminal(window, cx);
   }

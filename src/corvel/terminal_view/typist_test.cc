@@ -21,7 +21,8 @@ using Milliseconds = std::chrono::milliseconds;
 
 class TypingStory : public Story {
  public:
-  explicit TypingStory(uint32_t number) : Story(number), has_troubles_(number % 4 != 0) {}
+  explicit TypingStory(uint32_t number)
+      : Story(number), has_troubles_(number % 4 != 0), ends_shells_(number % 2 == 0) {}
 
   /// What went wrong; empty where all went well.
   std::string tell() {
@@ -53,14 +54,30 @@ class TypingStory : public Story {
     const bool is_left = is_chosen(5);
     if (!is_left && is_chosen(10)) typist_.pass(Milliseconds(500 + below(1000)));  // looks down
     if (!is_left) typist_.enter();
+    if (ends_shells_ && !is_left && is_chosen(20)) return end_shell();
     if (is_chosen(30)) go_elsewhere();
     if (is_chosen(pause_chance_)) look_up();
+  }
+
+  void end_shell() {
+    int shells = 0;
+    for (const auto& machine : typist_.machines()) shells += std::ssize(machine->names());
+    if (shells < 3) return;
+    typist_.end_shell();
+    for (int lines = below(4); lines > 0; --lines) {
+      typist_.type(fmt::format("{} {}", ++last_line_, word()));
+      if (is_chosen(60)) typist_.pass(Milliseconds(500 + below(1000)));  // looks down
+      typist_.enter();
+    }
+    look_up();
   }
 
   void go_elsewhere() {
     // Who goes while a picture is still on its way gives it up, and the rest of the line.
     if (!has_troubles_) typist_.pass(500ms);
-    const std::string shell = one_of(one_of(typist_.machines())->names());
+    const std::vector<std::string> shells = one_of(typist_.machines())->names();
+    if (shells.empty()) return;
+    const std::string shell = one_of(shells);
     switch (below(6)) {
       case 0:
         for (int steps = 1 + below(3); steps > 0; --steps) typist_.step(1);
@@ -91,6 +108,7 @@ class TypingStory : public Story {
   }
 
   const bool has_troubles_;
+  const bool ends_shells_;
   int pause_chance_ = 0;
   int last_line_ = 0;
 };

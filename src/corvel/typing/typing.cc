@@ -30,9 +30,10 @@ bool is_enter(const vantor::Keystroke& stroke) {
          (stroke.modifiers.control && (stroke.key == "m" || stroke.key == "j"));
 }
 
-/// It is typed, and not for a program that listens to keys.
+/// Ctrl+D ends a shell without one, and Down looks for a row.
 bool is_in_line(const vantor::Keystroke& stroke) {
-  return !is_enter(stroke) && !stroke.modifiers.control;
+  const bool ends_shell = stroke.modifiers.control && stroke.key == "d";
+  return !is_enter(stroke) && !ends_shell && stroke.key != "down";
 }
 
 bool is_enter(const InputItem& item) {
@@ -54,20 +55,20 @@ bool leads_on(const InputItem& item) {
 void Typing::press(const vantor::KeyPress& key) {
   sight_.press(key.pressed_at, key.is_held);
   // Whoever looks at the keyboard ends their line after a pause, and steps on.
-  const bool may_end_lost_line = loss_ && is_enter(key.keystroke) && sight_.has_read_terminal();
-  if (!is_in_row() && !may_end_lost_line) is_row_broken_ = false;
+  const bool ends_line = is_line_open_ && is_enter(key.keystroke);
+  if (!is_in_row() && !ends_line) is_row_broken_ = false;
   if (interruption_ && sight_.has_read()) {
-    const OldEnter old = interruption_->old_enter;
-    if (is_enter(key.keystroke) && old != OldEnter::None) {
-      interruption_->old_enter = OldEnter::None;
+    if (ends_line) {
       sight_.begin_anew(key.pressed_at);
-    } else if (old != OldEnter::First || key.keystroke.key == "down") {  // nobody begins blindly so
+      if (interruption_->what == By::StrangeList) interruption_->what = By::List;
+    } else if (interruption_->what == By::List) {
       interruption_.reset();
+    } else {
+      interruption_->meant = Meant::Elsewhere;
     }
   }
   is_repeat_ = key.is_held;
-  pressed_at_ = key.pressed_at;
-  is_in_line_ = is_in_line(key.keystroke);
+  is_line_open_ = is_in_line(key.keystroke);
   if (is_repeat_) return;
   key_ = key.keystroke.key;
   pressed_in_ = place_;
@@ -75,18 +76,14 @@ void Typing::press(const vantor::KeyPress& key) {
 
 void Typing::turn() {
   ++place_;
-  is_row_broken_ = is_old_choice_ = false;
+  is_row_broken_ = is_old_choice_ = is_line_open_ = false;
   end_interruption();
 }
 
-void Typing::interrupt(By what, bool is_at_terminal, vantor::Instant now) {
-  constexpr std::chrono::seconds longest_absence{5};
-  Interruption next{is_at_terminal ? Meant::Terminal : Meant::Elsewhere};
-  if (is_interrupted()) next.meant = interruption_->meant;
-  const bool may_be_new_here = what == By::List && now - pressed_at_ >= longest_absence;
-  if (may_be_new_here || is_in_line_)
-    next.old_enter = may_be_new_here ? OldEnter::First : OldEnter::IfNext;
-  interruption_ = next;
+void Typing::interrupt(By what, bool is_at_terminal) {
+  const Meant meant = is_at_terminal ? Meant::Terminal : Meant::Elsewhere;
+  interruption_ = {what, is_interrupted() ? interruption_->meant : meant};
+  is_line_open_ |= what == By::StrangeList;
   sight_.renew();
 }
 
@@ -267,7 +264,7 @@ bool Typing::call_off() {
 }
 
 bool Typing::give_up(vantor::Instant now) {
-  interruption_ = {Meant::Nobody, is_in_line_ ? OldEnter::IfNext : OldEnter::None};
+  interruption_ = {By::List, Meant::Nobody};
   sight_.begin_anew(now);
   return stop_waiting();
 }

@@ -10,6 +10,9 @@
 //
 //   What comes in front of somebody by itself gets no key before they can have read it, either.
 //
+//   A line stays whole. Its Enter is for whoever got its letters. Where nobody did, or somebody
+//   else than what is in front by then, it does nothing, and what is in front has to be read anew.
+//
 // The window tells it of keys, choices and terminals, and carries out what it gives back:
 //
 //   typing.see(Sight::At::Terminal, now)          the frame shows it
@@ -65,12 +68,21 @@ class Typing {
   void turn();
   /// Something comes in front by itself, while the keys were the terminal's, or another list's.
   /// They still are until the user can have read it.
-  enum class By : uint8_t { Message, List };
-  void interrupt(By what, bool is_at_terminal, vantor::Instant now);
+  enum class By : uint8_t {
+    Message,  // takes no letters, and so no line's Enter
+    /// After the end of a shell, or a choice that failed: who reads it goes on from there.
+    List,
+    /// In place of a connection. Whoever comes back may not look, and its first Enter does nothing,
+    /// unless Down comes right before: nobody begins a line so.
+    StrangeList,
+  };
+  void interrupt(By what, bool is_at_terminal);
   /// Is the last key one of those?
   bool is_interrupted() const { return interruption_ && !sight_.has_read(); }
   /// What the user types for is in front again.
   void end_interruption() { interruption_.reset(); }
+  /// A text was typed for which no key was pressed, or only one that an input method took.
+  void add_to_line() { is_line_open_ = true; }
 
   // ---- What is typed into the terminal ----
 
@@ -161,12 +173,9 @@ class Typing {
 
   /// Whom keys are for that are older than what is in front. What nobody gets is lost.
   enum class Meant : uint8_t { Elsewhere, Terminal, Nobody };
-  /// Which Enter ends a line that was typed before: whoever looks at the keyboard presses it after
-  /// a pause, and whoever comes back to the window may not look at all.
-  enum class OldEnter : uint8_t { None, IfNext, First };
   struct Interruption {
+    By what = By::List;
     Meant meant = Meant::Elsewhere;
-    OldEnter old_enter = OldEnter::None;
   };
 
   void await(Awaited what, SlotId server, std::string name, vantor::Instant now);
@@ -184,10 +193,9 @@ class Typing {
   std::optional<Interruption> interruption_;
   // The last key.
   std::string key_;
-  vantor::Instant pressed_at_;
   bool is_repeat_ = false;
-  /// It is a part of a line that hasn't ended.
-  bool is_in_line_ = false;
+  /// What was typed last hasn't got its Enter yet.
+  bool is_line_open_ = false;
   /// Counts what the user has turned to.
   uint64_t place_ = 0;
   uint64_t pressed_in_ = 0;

@@ -89,7 +89,7 @@ class Story {
     } else if (what == "outage") {
       now_ += 13s;
     } else if (what == "message") {
-      typing_.interrupt(Typing::By::Message, true, now_);
+      typing_.interrupt(Typing::By::Message, true);
       is_covered_ = true;
     } else if (what == "no other") {
       typing_.stay(named("a"), "Других ожидающих панелей нет", now_);
@@ -199,39 +199,47 @@ TEST(Typing, TheNoticeSaysWhatToDo) {
             "Связь потеряна. Последний ввод мог не дойти. Если оболочка молчит, нажмите Ctrl+C.");
 }
 
-TEST(Typing, AnEnterThatIsOlderThanTheListChoosesNothing) {
+TEST(Typing, AnEnterIsForWhoeverGotTheLettersOfItsLine) {
+  using By = Typing::By;
   struct Case {
     const char* name;
     std::string_view before;
-    std::chrono::milliseconds pause;
+    By what;
+    /// "_" is a pause, and ">" is Down.
     std::string_view typed;
-    /// Of `typed`: which keys are for the list.
+    /// Which of these keys are for what came.
     std::string_view counts;
   };
   constexpr Case cases[] = {
-      {"after exit a pause is enough", "exit\n", 700ms, "\n", "y"},
-      {"and without one nothing counts", "exit\n", 100ms, "make\n", "nnnnn"},
-      {"whoever looks at the keyboard ends their line", "ls", 700ms, "\n\n", "nn"},
-      {"... or has read the list and looks for something", "ls", 700ms, "vi\n", "yyy"},
-      {"whoever comes back may not look", "ls\n", 9s, "cd lib\npwd\n", "yyyyyynnnnn"},
-      {"... or has looked for a row", "ls\n", 9s, ">>\n", "yyy"},
+      {"after exit a pause is enough", "exit\n", By::List, "_\n", "_y"},
+      {"and without one nothing counts", "exit\n", By::List, "make\n", "nnnnn"},
+      {"whoever looks at the keyboard ends their line", "ls", By::List, "_\n\n_\n", "_nn_y"},
+      {"... also one that nobody got", "exit\n", By::List, "make_\nls\n", "nnnn_nnnn"},
+      {"... or has read the list and looks for something", "ls", By::List, "_vi\n", "_yyy"},
+      {"Ctrl+D ends a shell without Enter", "^", By::List, "_\n", "_y"},
+      {"whoever comes back may not look", "", By::StrangeList, "_w\nmake\n", "_ynnnnnn"},
+      {"... also at their line's end", "", By::StrangeList, "_w_\nls\n", "_y_nnnn"},
+      {"... and reads then", "", By::StrangeList, "_w\n_vi\n", "_yn_yyy"},
+      {"... or has looked for a row", "", By::StrangeList, "_>>\n", "_yyy"},
+      {"a message takes no letter", "", By::Message, "_cd_\nmake\n", "_yy_nnnnnn"},
+      {"... but Enter", "", By::Message, "_\n", "_y"},
   };
   for (const Case& c : cases) {
     vantor::Instant now{1h};
     Typing typing;
     auto press = [&](char letter) {
-      const std::string key = letter == '\n'  ? "enter"
-                              : letter == '>' ? "down"
-                                              : std::string(1, letter);
-      typing.press({.keystroke = {.key = key}, .pressed_at = now});
-      now += 100ms;
+      now += letter == '_' ? 1s : 100ms;
+      if (letter == '_') return '_';
+      vantor::Keystroke key{.key = std::string(1, letter)};
+      if (letter == '\n') key.key = "enter";
+      if (letter == '>') key.key = "down";
+      if (letter == '^') key = {.modifiers = {.control = true}, .key = "d"};
+      typing.press({.keystroke = key, .pressed_at = now});
       return typing.is_interrupted() ? 'n' : 'y';
     };
     for (char letter : c.before) press(letter);
-    if (c.pause > 5s) now += c.pause;
-    typing.interrupt(Typing::By::List, true, now);
+    typing.interrupt(c.what, true);
     typing.see(Sight::At::Front, now);
-    now += c.pause;
     std::string counts;
     for (char letter : c.typed) counts += press(letter);
     EXPECT_EQ(counts, c.counts) << c.name;

@@ -78,8 +78,7 @@ struct FarShells::Picture {
 FarShells::FarShells(std::string name, const std::vector<std::string>& shells,
                      const platform::ManualClock& clock)
     : name(std::move(name)), uuid("brain of " + this->name), clock_(clock) {
-  for (const std::string& shell : shells)
-    shells_.push_back(std::make_unique<FarShell>(FarShell{.name = shell}));
+  for (const std::string& shell : shells) add(shell);
 }
 
 FarShells::~FarShells() {
@@ -513,9 +512,14 @@ void FarShells::handle(Connection& connection, uint32_t stream, const mux_proto:
   }
 }
 
+void FarShells::add(const std::string& shell) {
+  shells_.push_back(std::make_unique<FarShell>(FarShell{.name = shell}));
+  all_names_.push_back(shell);
+}
+
 std::string FarShells::add_shell() {
   std::string shell = fmt::format("{}new{}", name, ++created_);
-  shells_.push_back(std::make_unique<FarShell>(FarShell{.name = shell}));
+  add(shell);
   ++revision_;
   return shell;
 }

@@ -96,6 +96,8 @@ class FarShells {
   bool refuses_pictures = false;
   /// In the order in which Ctrl+Tab goes.
   std::vector<std::string> names() const;
+  /// With those that have ended.
+  const std::vector<std::string>& all_names() const { return all_names_; }
 
  private:
   struct Frame {
@@ -132,6 +134,7 @@ class FarShells {
   bool take_input(Connection& connection);
   void handle(Connection& connection, uint32_t stream, const mux_proto::Message& message);
   void answer(const mux_proto::Request& asked);
+  void add(const std::string& shell);
   std::string add_shell();
   void end(FarShell& shell);
   /// After everything that was sent before.
@@ -143,6 +146,7 @@ class FarShells {
 
   const platform::ManualClock& clock_;
   std::vector<std::unique_ptr<FarShell>> shells_;
+  std::vector<std::string> all_names_;
   int created_ = 0;
   uint64_t revision_ = 1;
 

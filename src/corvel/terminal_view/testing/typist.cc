@@ -101,7 +101,7 @@ void Typist::settle() {
   EXPECT_FALSE(goes_on) << "window and machines never come to rest";
   for (const auto& machine : machines_)
     if (!machine->is_well()) troubles_[machine->name] = clock_.now();
-  for (const std::string& shell : all_shells()) opened_.try_emplace(shell, clock_.now());
+  for (const std::string& shell : shells()) opened_.try_emplace(shell, clock_.now());
 }
 
 void Typist::pass(Milliseconds time) {
@@ -271,7 +271,7 @@ bool Typist::open_new_terminal(const std::string& shell) {
   if (!find_in_palette(shell)) return false;
   note("opens a new terminal");
   for (int i = 0; i < 2; ++i) press("tab", platform::VK_TAB);  // past the button for a space
-  aim_at({.from = all_shells(), .since = clock_.now(), .is_new = true});
+  aim_at({.from = shells(), .since = clock_.now(), .is_new = true});
   press("enter", platform::VK_RETURN);
   return true;
 }
@@ -287,15 +287,21 @@ void Typist::look_into_palette() {
   aim_at({.from = {seen.shell}, .since = clock_.now()});
 }
 
+void Typist::end_shell() {
+  type("exit");
+  enter();
+  aim_at({});
+}
+
 // ---- Where that is ----
 
-std::set<std::string> Typist::all_shells() const {
+std::set<std::string> Typist::shells() const {
   std::set<std::string> all;
   for (const auto& machine : machines_) add(all, machine->names());
   return all;
 }
 
-/// Steps may pass over a machine that isn't there, and over a shell that is too new.
+/// Steps may pass over a machine that isn't there, and over a shell that is too new or has ended.
 std::set<std::string> Typist::beside(const std::string& shell, int direction,
                                      base::Instant since) const {
   struct Place {
@@ -306,9 +312,11 @@ std::set<std::string> Typist::beside(const std::string& shell, int direction,
   for (const auto& machine : machines_) {
     auto trouble = troubles_.find(machine->name);
     const bool was_away = trouble != troubles_.end() && trouble->second + 1s >= since;
-    for (std::string& name : machine->names()) {
+    const std::vector<std::string> there = machine->names();
+    for (const std::string& name : machine->all_names()) {
       const bool is_newer = opened_.at(name) >= since;
-      places.push_back({std::move(name), was_away || is_newer});
+      const bool has_ended = std::ranges::count(there, name) == 0;
+      places.push_back({name, was_away || is_newer || has_ended});
     }
   }
   std::set<std::string> found;
@@ -326,7 +334,7 @@ std::set<std::string> Typist::beside(const std::string& shell, int direction,
 std::set<std::string> Typist::aimed_at(const Aim& aim) const {
   std::set<std::string> shells = aim.from;
   if (aim.is_new) {
-    shells = all_shells();
+    for (const auto& machine : machines_) add(shells, machine->all_names());
     for (const std::string& known : aim.from) shells.erase(known);
   }
   for (int direction : aim.steps) {
@@ -345,7 +353,7 @@ Typist::Seen Typist::look() {
   auto shows = [&](std::string_view text) { return seen.text.contains(text); };
   seen.tells_loss = shows("Последний ввод мог не дойти");
   seen.awaits_other = shows("Открытие терминала");
-  for (const std::string& shell : all_shells())
+  for (const std::string& shell : shells())
     if (shows(shell + "$")) seen.shell = shell;
   if (desk_->system->title.starts_with("Настройки")) {
     seen.front = Front::Palette;
@@ -366,7 +374,7 @@ void Typist::leave(const Seen& seen, bool has_tried) {
   if (seen.front == Front::Wait || seen.front == Front::Nothing) return pass(1s);
   const bool is_way_out = seen.front == Front::Message && !seen.text.contains("К терминалу");
   if (!has_tried && !is_way_out) return press("escape", platform::VK_ESCAPE);
-  for (const std::string& shell : all_shells())
+  for (const std::string& shell : shells())
     if (choose_in_palette(shell)) return;
 }
 
@@ -392,7 +400,7 @@ void Typist::look_up(Milliseconds pause) {
     clear_line(seen);
     if (!seen.tells_loss) return;
   }
-  blame("there is no way back to a terminal");
+  blame("there is no way back to a terminal: " + look().text);
 }
 
 // ---- The judge ----
@@ -400,7 +408,11 @@ void Typist::look_up(Milliseconds pause) {
 void Typist::judge(const std::string& shell, std::string line) {
   line = with_picture_marks(std::move(line));
   note(fmt::format("          {} runs «{}»", shell, line));
-  auto typed = std::ranges::find(lines_, line, &Line::text);
+  auto is_typed = [&](const Line& typed) {
+    return typed.text == line &&
+           (line != "exit" || (typed.runs == 0 && aimed_at(typed.aim).contains(shell)));
+  };
+  auto typed = std::ranges::find_if(lines_, is_typed);
   std::string fault;
   if (typed == lines_.end()) {
     fault = "which nobody typed";
@@ -421,7 +433,7 @@ void Typist::blame(std::string what) {
 std::vector<std::string> Typist::missing() const {
   std::vector<std::string> missing;
   for (const Line& line : lines_)
-    if (line.runs == 0) missing.push_back(line.text);
+    if (line.runs == 0 && !aimed_at(line.aim).empty()) missing.push_back(line.text);
   return missing;
 }
 

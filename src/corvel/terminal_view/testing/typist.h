@@ -72,6 +72,8 @@ class Typist {
   bool open_new_terminal(const std::string& shell);
   /// Opens the palette, and leaves it again.
   void look_into_palette();
+  /// Whoever ends a shell too many goes on typing, and nobody is to get that.
+  void end_shell();
 
   // ---- Eyes ----
 
@@ -124,7 +126,8 @@ class Typist {
   /// Whoever chooses a shell leaves the line that they were in.
   void aim_at(Aim aim);
   std::set<std::string> aimed_at(const Aim& aim) const;
-  std::set<std::string> all_shells() const;
+  /// Of all machines.
+  std::set<std::string> shells() const;
   std::set<std::string> beside(const std::string& shell, int direction, base::Instant since) const;
   void begin_line();
   void clear_line(const Seen& seen);
