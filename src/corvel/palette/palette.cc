@@ -343,6 +343,7 @@ void Palette::lose_connection(SlotId server, std::string_view why) {
   if (form_ && form_->server == server) form_->error = why;
   const bool was_asked = !request_.is_idle() && request_.server() == server;
   if ((!was_asked && server != server_) || awaits_elsewhere(server)) return;
+  if (request_.is_idle() && request_.status().text == why) return;  // it was tried once more
   // The list may have told of the end before, and what was asked is unconfirmed since then.
   const bool is_unconfirmed = request_.status().kind == Status::Kind::Unconfirmed;
   const bool is_open_question = was_asked && (request_.pending<PaletteRequest::Operation>() ||

@@ -154,8 +154,6 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   if (palette_.palette()) {
     if (was_there && palette_.is_open()) typing_.break_row();
     tell_palette_of_loss(slot, failed.text, cx);
-    // One that was upgraded is there again at once. Whoever leads far away tries by itself.
-    if (was_there && is_current && is_local(slot.source)) connect(slot, window, cx);
     cx.notify();
   } else if (is_awaited) {
     // Nothing else on the page would say who.
@@ -163,7 +161,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
       failed.text = slot.label + " · " + std::move(failed.text);
     is_current ? put_message(std::move(failed.text), cx) : show_error(std::move(failed.text), cx);
   }
-  if (was_there && !is_current && !was_shown) list_again(slot, window, cx);
+  if (was_there) list_again(slot, window, cx);
 }
 
 bool Corvel::is_leaving_server() const {

@@ -52,10 +52,9 @@ void Corvel::list_again(PaneSlot& slot, Window& window, Context& cx) {
 
 /// False once nobody has to look any more.
 bool Corvel::look_for_brain(PaneSlot& slot, Window& window, Context& cx) {
-  const bool is_missed = slot.pooled && is_local(slot.source) && !connections_.is_current(slot);
-  if (!is_missed || slot.connected()) return false;
-  // The palette says what is away, and connects it for whoever uses it.
-  if (slot.is_disconnected() && !palette_.is_open()) connect(slot, window, cx);
+  const bool is_listed = palette_.palette() || (slot.pooled && !connections_.is_current(slot));
+  if (!is_local(slot.source) || !is_listed || slot.connected()) return false;
+  if (slot.is_disconnected()) connect(slot, window, cx);
   return true;
 }
 

@@ -486,16 +486,14 @@ TEST_F(TwoServers, OneThatIsAwayIsNeitherListedNorDoesItCall) {
 
 TEST_F(TwoServers, WhenOneIsLostTheOtherOnesTreeIsBack) {
   open();
+  Worker again("w");
+  desk.servers[0].second = &again;
   work.connected->connection->shut_down();
   work.events.send({WorkerEvent::Failed{"Связь потеряна"}});
   const std::string list = desk.seen();
   EXPECT_THAT(list, HasSubstr("Проект"));
   EXPECT_THAT(list, Not(HasSubstr("mail")));
   EXPECT_THAT(list, HasSubstr("work · × Связь потеряна"));
-  escape();
-  Worker again("w");
-  desk.servers[0].second = &again;
-  open();
   again.attach();
   again.tell(session("Работа[: mail]", "w"));
   EXPECT_THAT(desk.seen(), HasSubstr("mail"));

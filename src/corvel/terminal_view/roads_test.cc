@@ -284,6 +284,19 @@ TEST_F(Roads, ABrainThatIsUpgradedWhileThePaletteIsOpenIsListedAgain) {
   EXPECT_THAT(desk.seen(), HasSubstr("vim"));
 }
 
+TEST_F(Roads, AnOpenPaletteFindsABrainThatIsStartedAgainLater) {
+  desk.servers = {{headless::LocalMux{}, nullptr}};
+  open();
+  terminal.worker.connected->connection->mark_lost("killed");
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  desk.settle();
+  desk.platform->fake_dispatcher->advance(20s);
+  ASSERT_FALSE(again.events);
+  desk.servers = {{headless::LocalMux{}, &again}};
+  desk.platform->fake_dispatcher->advance(8s);
+  ASSERT_TRUE(again.events) << "nobody connects it";
+}
+
 TEST_F(Roads, ABrainThatIsStartedAgainLaterIsFoundByItself) {
   desk.servers = {{headless::LocalMux{"work"}, nullptr}};
   open();
