@@ -113,7 +113,13 @@ void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
     std::string notice = palette->folder_notice();
     if (!notice.empty()) flash_notice(std::move(notice), cx);
   }
-  stays_behind ? palette_news_.tell_sessions() : close_layers();
+  if (!stays_behind) {
+    close_layers();
+  } else if (palette_.palette() && palette_.palette()->server() != connections_.current().id) {
+    palette_news_.tell_server();
+  } else {
+    palette_news_.tell_sessions();
+  }
   keep_neighbours_warm();
   machines_.follow(cx);
   if (!stays_behind) machines_.stay();

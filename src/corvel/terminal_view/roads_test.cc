@@ -102,6 +102,15 @@ TEST_F(Roads, ASilentMachineTakesNoKeysFromAHealthyTerminal) {
 
 // ---- The palette ----
 
+TEST_F(Roads, ThePaletteFollowsATerminalThatComesBehindIt) {
+  desk.press("ctrl-shift-o", 'O');
+  type("irc\n");
+  open();
+  EXPECT_THAT(desk.seen(), HasSubstr("Локально · пул: 3"));
+  arrives(work, "p2", "irc", 1);
+  EXPECT_THAT(desk.seen(), HasSubstr("work · пул: 3")) << "what is new comes from there";
+}
+
 TEST_F(Roads, WhatIsTypedAfterEnterInThePaletteIsForThatTerminal) {
   open();
   type("irc\n");
