@@ -173,6 +173,7 @@ class Palette {
   /// Goes into the filter, or into the form that wants a name.
   void type(std::string_view text);
   void delete_char();
+  void clear_filter();
   void move_selection(int64_t step);
   /// Right and Left in the list.
   void expand_selected(bool expand);

@@ -76,6 +76,10 @@ void Palette::delete_char() {
   change_filter([&] { sessions_.delete_char(); });
 }
 
+void Palette::clear_filter() {
+  change_filter([&] { sessions_.clear_filter(); });
+}
+
 template <class F>
 void Palette::change_filter(F change) {
   const bool was_filtering = !sessions_.words().empty();

@@ -226,6 +226,12 @@ void SessionList::delete_char() {
   filter_changed();
 }
 
+void SessionList::clear_filter() {
+  if (filter_.empty()) return;
+  filter_.clear();
+  filter_changed();
+}
+
 void SessionList::filter_changed() {
   const bool was_filtering = !words_.empty();
   FilterWords words(filter_);

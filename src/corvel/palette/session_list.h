@@ -72,6 +72,7 @@ class SessionList {
   // ---- The filter. It is typed and deleted at its end ----
 
   const std::string& filter() const { return filter_; }
+  void clear_filter();
   const FilterWords& words() const { return words_; }
   void type(std::string_view text);
   void delete_char();

@@ -64,6 +64,7 @@ void Corvel::leave_palette(Window& window, Context& cx) {
     return go_to_pane(*std::move(next), window, cx);
   }
   if (machines_.go_back({})) return;
+  palette.clear_filter();  // nothing may match it
   palette.show_no_active_session();
   palette_.open_sessions(window, cx);
 }
@@ -128,6 +129,7 @@ void Corvel::bring_palette_back(Context& cx) {
   Palette& palette = *palette_.palette();
   if (typing_.awaits_another() && typing_.give_up(cx.app().now()))
     palette.reword(with_lost_input(palette.request().status().text));
+  palette.clear_filter();  // the word has led to a terminal that isn't there
   pointer_.leave();
   cx.notify();
 }

@@ -106,7 +106,7 @@ TEST_F(PaletteStory, ItMakesWayForWhatWasChosenAndIsBackIfThatDoesNotCome) {
   terminal.worker.session.send({SessionEvent::PaneFailed{"The pane is gone", 1}});
   EXPECT_THAT(desk.seen(), HasSubstr("The pane is gone. Последний ввод мог не дойти."));
   desk.type("x");
-  EXPECT_THAT(desk.seen(), HasSubstr("vim")) << "nothing is looked for before a pause";
+  EXPECT_THAT(desk.seen(), HasSubstr("Проект")) << "nothing is looked for before a pause";
   pause();
   escape();
   EXPECT_THAT(desk.seen(), HasSubstr("$"));

@@ -102,6 +102,17 @@ TEST_F(Roads, ASilentMachineTakesNoKeysFromAHealthyTerminal) {
 
 // ---- The palette ----
 
+TEST_F(Roads, WhereNothingMatchesEscapeLeadsToTheWholeList) {
+  open();
+  terminal.pane.glass->set_end("exited");
+  terminal.worker.session.send({SessionEvent::SessionsListed{"local", {}, "exited", nullptr}});
+  work.events.send({WorkerEvent::Failed{"gone"}});
+  type("make clean");
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Новая сессия")));
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr("Новая сессия"));
+}
+
 TEST_F(Roads, ThePaletteFollowsATerminalThatComesBehindIt) {
   desk.press("ctrl-shift-o", 'O');
   type("irc\n");
