@@ -128,8 +128,9 @@ void Corvel::name_window(Window& window) {
 void Corvel::render_terminal(vantor::Div& root, Window& window, Context& cx) {
   if (shown_) shown_.look_for_frame();
   mark_item_under_pointer(window);
-  // Whoever waits for another one would take its prompt for that one's.
-  if (shown_ && !(typing_.awaits_another() && has_ended_terminal())) {
+  // Whoever comes from the palette has left it, and one that has ended looks like a new one.
+  const bool is_left = typing_.awaits_another() && (palette_.is_behind() || has_ended_terminal());
+  if (shown_ && !is_left) {
     if (!front()) listen_to_pointer(root, cx);
     root.child(render_screen(window, cx));
   } else {

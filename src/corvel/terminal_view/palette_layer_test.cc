@@ -97,7 +97,7 @@ TEST_F(PaletteStory, ItMakesWayForWhatWasChosenAndIsBackIfThatDoesNotCome) {
   desk.type("vim");
   enter();
   EXPECT_EQ(asked(), "<activate p2>");
-  EXPECT_THAT(desk.seen(), HasSubstr("$")) << "the old terminal";
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("$"))) << "the old terminal doesn't flash up";
   desk.type("ls");
   // Nobody has chosen this one.
   Pane other(terminal.worker, "p3", "other");
