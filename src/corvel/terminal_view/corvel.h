@@ -291,6 +291,7 @@ class Corvel {
   void take_step(InputItem step, Context& cx);
   /// The status bar tells of a terminal that takes its time.
   void tell_of_late_terminal(Context& cx);
+  bool call_off_late_terminal(const vantor::KeyPress& press, Window& window, Context& cx);
   bool leave_lost_terminal(const InputItem& step, Context& cx);
   void type_into_list(const InputItem& item, Context& cx);
   /// Empty for a key that types text.

@@ -75,7 +75,8 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
   typing_.press(press);
   text_follows_ = false;
   if (shelf_.handle_key(press, window)) return cx.app().stop_propagation();
-  if (drop_.answer(press, cx) || picture_.answer(press, *this, cx) || typing_.is_stray_repeat())
+  if (drop_.answer(press, cx) || picture_.answer(press, *this, cx) ||
+      call_off_late_terminal(press, window, cx) || typing_.is_stray_repeat())
     return cx.app().stop_propagation();
   Layer* layer = front();
   if (!is_for_terminal(press)) {
@@ -98,6 +99,22 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
   if (text_follows_) return;
   cx.app().stop_propagation();
   take_input(std::move(key), cx);
+}
+
+/// The status bar offers it. Sooner, or in a row, Escape is the program's.
+bool Corvel::call_off_late_terminal(const vantor::KeyPress& press, Window& window, Context& cx) {
+  const bool calls_off = press.keystroke.key == "escape" && !press.keystroke.modifiers.any() &&
+                         !typing_.is_in_row() && !front() && typing_.late_terminal(cx.app().now());
+  if (!calls_off) return false;
+  if (!typing_.awaits_another()) {
+    if (typing_.drop_steps()) flash_notice(with_lost_input({}), cx);
+    cx.notify();
+  } else if (can_go_back()) {
+    go_back_to_terminal(window, cx);
+  } else {
+    open_palette(window, cx);
+  }
+  return true;
 }
 
 void Corvel::on_key_up(const vantor::KeyRelease& release, Window& window, Context& cx) {

@@ -99,6 +99,12 @@ TEST(Paste, OneThatTakesItsTimeIsToldOfAndEscapeCallsItOff) {
     EXPECT_THAT(desk.seen(), Not(HasSubstr("Снимок не вставлен"))) << "so soon it is the program's";
     terminal.pause();
     EXPECT_THAT(desk.seen(), HasSubstr("Вставка снимка… · Esc — отменить"));
+    if (types_on) {
+      desk.type("i");
+      desk.press("escape", platform::VK_ESCAPE);
+      EXPECT_THAT(desk.seen(), HasSubstr("Вставка снимка…")) << "somebody types in an editor";
+      terminal.pause();
+    }
     desk.press("escape", platform::VK_ESCAPE);
     EXPECT_THAT(desk.seen(), HasSubstr("Снимок не вставлен"));
     terminal.pause();

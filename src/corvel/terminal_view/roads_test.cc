@@ -100,6 +100,39 @@ TEST_F(Roads, ASilentMachineTakesNoKeysFromAHealthyTerminal) {
   EXPECT_THAT(asked(), EndsWith("x"));
 }
 
+TEST_F(Roads, EscapeCallsOffWhatTheStatusBarTellsOf) {
+  desk.press("ctrl-shift-o", 'O');
+  type("irc\n");
+  type("make clean\n");
+  escape();
+  EXPECT_THAT(asked(), Not(HasSubstr("<activate p1>"))) << "so soon it is the program's";
+  desk.platform->fake_dispatcher->advance(13s);
+  type("y");
+  EXPECT_THAT(desk.seen(), HasSubstr(std::string("irc… · Esc — отменить · ") + lost));
+  pause();
+  escape();
+  EXPECT_THAT(asked(), EndsWith("<activate p1>"));
+  arrives(terminal.worker, "p1", "$ ", 2);
+  type("pwd\n");
+  EXPECT_THAT(asked(), EndsWith("pwd\r"));
+  EXPECT_THAT(work.asked(), Not(HasSubstr("make")));
+}
+
+TEST_F(Roads, EscapeDropsStepsThatWaitForALostTerminal) {
+  desk.servers = {{headless::LocalMux{"work"}, nullptr}};
+  work.events.send({WorkerEvent::Failed{"There is nowhere else to go"}});
+  break_line();
+  type("ls");
+  desk.press("ctrl-tab", platform::VK_TAB);
+  type("make\n");
+  pause();
+  EXPECT_THAT(desk.seen(), HasSubstr("Открытие терминала… · Esc — отменить"));
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+  mend_line();
+  EXPECT_THAT(again.asked(), EndsWith(">ls"));
+}
+
 // ---- The palette ----
 
 TEST_F(Roads, WhereNothingMatchesEscapeLeadsToTheWholeList) {

@@ -22,7 +22,7 @@ using Milliseconds = std::chrono::milliseconds;
 class TypingStory : public Story {
  public:
   explicit TypingStory(uint32_t number)
-      : Story(number), has_troubles_(number % 4 != 0), ends_shells_(number % 2 == 0) {}
+      : Story(number), has_troubles_(number % 4 != 0), changes_mind_(number % 2 == 0) {}
 
   /// What went wrong; empty where all went well.
   std::string tell() {
@@ -54,8 +54,9 @@ class TypingStory : public Story {
     const bool is_left = is_chosen(5);
     if (!is_left && is_chosen(10)) typist_.pass(Milliseconds(500 + below(1000)));  // looks down
     if (!is_left) typist_.enter();
-    if (ends_shells_ && !is_left && is_chosen(20)) return end_shell();
+    if (changes_mind_ && !is_left && is_chosen(20)) return end_shell();
     if (is_chosen(30)) go_elsewhere();
+    if (changes_mind_ && is_chosen(10)) typist_.call_off();
     if (is_chosen(pause_chance_)) look_up();
   }
 
@@ -108,7 +109,8 @@ class TypingStory : public Story {
   }
 
   const bool has_troubles_;
-  const bool ends_shells_;
+  /// Ends shells, and calls off what is late.
+  const bool changes_mind_;
   int pause_chance_ = 0;
   int last_line_ = 0;
 };

@@ -209,6 +209,13 @@ std::optional<std::string_view> Typing::late_terminal(vantor::Instant now) const
   return std::ranges::any_of(queue_, leads_on) ? std::optional(std::string_view()) : std::nullopt;
 }
 
+bool Typing::drop_steps() {
+  const auto first = std::ranges::find_if(queue_, leads_on);
+  const bool has_typed = !std::ranges::all_of(first, queue_.end(), leads_on);
+  queue_.erase(first, queue_.end());
+  return has_typed;
+}
+
 void Typing::go_to(std::optional<PaneKey> terminal) {
   if (terminal_ == terminal) return;
   if (terminal_) leave_loss();

@@ -127,6 +127,10 @@ class Typing {
   std::optional<std::string_view> late_terminal(vantor::Instant now) const;
   static constexpr std::chrono::milliseconds usual_time{300};
 
+  /// The user stays where they are, though they had stepped on. Returns whether they have typed
+  /// anything since then.
+  bool drop_steps();
+
   /// It is here, or the user is back in it.
   void arrive(const PaneKey& pane, vantor::Instant now);
   /// The user has chosen another. What waited for it goes. Returns whether there was any.

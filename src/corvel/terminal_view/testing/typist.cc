@@ -287,6 +287,16 @@ void Typist::look_into_palette() {
   aim_at({.from = {seen.shell}, .since = clock_.now()});
 }
 
+void Typist::call_off() {
+  pass(700ms);
+  if (look().awaits_other) {
+    note("calls it off");
+    aim_at({});
+    press("escape", platform::VK_ESCAPE);
+  }
+  look_up();
+}
+
 void Typist::end_shell() {
   type("exit");
   enter();
@@ -357,11 +367,11 @@ Typist::Seen Typist::look() {
     if (shows(shell + "$")) seen.shell = shell;
   if (desk_->system->title.starts_with("Настройки")) {
     seen.front = Front::Palette;
-  } else if (shows("· Esc")) {
+  } else if (shows("К терминалу · Esc") || shows("К серверам · Esc")) {
     seen.front = shows("Новый терминал") ? Front::Message : Front::Wait;
   } else if (shows("Панели")) {
     seen.front = Front::List;
-  } else if (!seen.shell.empty()) {
+  } else if (!seen.shell.empty() || (seen.awaits_other && !aim_.from.empty())) {
     seen.front = Front::Terminal;
   }
   return seen;

@@ -72,6 +72,8 @@ class Typist {
   bool open_new_terminal(const std::string& shell);
   /// Opens the palette, and leaves it again.
   void look_into_palette();
+  /// Stays, where what was chosen is late.
+  void call_off();
   /// Whoever ends a shell too many goes on typing, and nobody is to get that.
   void end_shell();
 
