@@ -15,8 +15,11 @@ namespace {
 
 /// Most of it stands in regular expressions, whose groups look like formulas.
 bool has_code(std::string_view source) {
-  constexpr std::string_view signs[] = {"\"", "==", "--", "[^", ".*", "]*", "[0-9", "[a-z", "[A-Z"};
-  return source.starts_with(')') ||
+  constexpr std::string_view signs[] = {"\"", "@",  "==",   "--",   "='",  "[^",
+                                        ".*", "]*", "[0-9", "[a-z", "[A-Z"};
+  const bool is_member = source.size() > 1 && source[0] == '.' && base::is_ascii_letter(source[1]);
+  return is_member || source.starts_with(')') || source.ends_with('(') ||
+         source.starts_with('\'') ||
          std::ranges::any_of(signs, [&](std::string_view sign) { return source.contains(sign); });
 }
 
@@ -90,6 +93,17 @@ bool has_mathematics(std::string_view source) {
     if (source[at] == '=') return true;
     if (source[at] == '\\' && ++at < source.size() && base::is_ascii_letter(source[at]))
       return true;
+  }
+  return false;
+}
+
+bool has_statement(std::string_view source) {
+  if (source.contains('\\')) return false;
+  for (size_t start = 0; start <= source.size();) {
+    const size_t end = std::min(source.find('\n', start), source.size());
+    std::string_view line = base::trim(source.substr(start, end - start));
+    if (line.starts_with(';') || line.ends_with(';')) return true;
+    start = end + 1;
   }
   return false;
 }

@@ -10,5 +10,7 @@ namespace corvel {
 bool is_formula(std::string_view source);
 /// It has a command like "\frac", or "=", which is rare in text.
 bool has_mathematics(std::string_view source);
+/// One of its lines begins or ends with ";", and it has no command: it's a part of a program.
+bool has_statement(std::string_view source);
 
 }  // namespace corvel

@@ -58,7 +58,10 @@ bool is_command_line(std::string_view text) {
       "echo",   "grep",   "perl",    "bash",       "sudo",        "const", "printf",
       "export", "python", "python3", "Write-Host", "Write-Output"};
   std::string_view word = first_word(text);
-  return is_one_of(word, commands) || word.ends_with('=') || text.contains(" = /") ||
+  // "NAME= value". A derivation may have lines like "$$= x$$" and "\[= x\]".
+  const bool sets_variable =
+      word.ends_with('=') && !word.starts_with("$$") && !word.starts_with('\\');
+  return is_one_of(word, commands) || sets_variable || text.contains(" = /") ||
          (text.size() > 1 && (text.starts_with("//") || text.starts_with("#!")));
 }
 
@@ -89,7 +92,9 @@ class Scanner {
   bool may_open() const;
   bool encloses_formula(const Delimiter& opened, size_t end) const;
   bool stands_free(const Delimiter& opened, size_t end) const;
-  bool has_own_lines(size_t start, size_t end) const;
+  bool is_quotation(size_t start, size_t end) const;
+  bool begins_line(size_t at) const;
+  bool ends_line(size_t at) const;
 
   const std::string_view text_;
   CodeFence fence_;
@@ -209,9 +214,15 @@ bool Scanner::encloses_formula(const Delimiter& opened, size_t end) const {
   constexpr size_t most_bytes = 2048;
   std::string_view source = text_.substr(opened.start + 2, end - opened.start - 4);
   if (source.empty() || source.size() > most_bytes || !stands_free(opened, end)) return false;
-  // In the middle of a line, "\[1\]" is a bracket that Markdown was kept from reading.
-  const bool may_be_bracket = opened.kind == Kind::Bracket && !has_own_lines(opened.start, end);
-  return is_formula(source) && (!may_be_bracket || has_mathematics(source));
+  const bool has_dollars = opened.kind == Kind::Dollar;
+  if (!is_formula(source) ||
+      (has_dollars && (has_statement(source) || is_quotation(opened.start, end))))
+    return false;
+  // In the middle of a line, "\[1\]" is a bracket that Markdown was kept from reading, and "$$"
+  // with blanks on both sides an operator.
+  const bool has_blanks = base::trim(source).size() < source.size();
+  const bool is_doubtful = opened.kind == Kind::Bracket || (has_dollars && has_blanks);
+  return !is_doubtful || has_mathematics(source) || (begins_line(opened.start) && ends_line(end));
 }
 
 /// Ordinary code has such delimiters too, but side by side with other signs.
@@ -230,11 +241,20 @@ bool Scanner::stands_free(const Delimiter& opened, size_t end) const {
          (behind.empty() || may_be_beside(behind.front(), ")*|.,;:!?-%"));
 }
 
-bool Scanner::has_own_lines(size_t start, size_t end) const {
-  const size_t before = text_.substr(0, start).find_last_not_of(" \t");
-  const size_t behind = text_.find_first_not_of(" \t", end);
-  return (before == std::string_view::npos || text_[before] == '\n') &&
-         (behind == std::string_view::npos || text_[behind] == '\n');
+/// SQL has the lines of a function like this: "AS $$", the lines, "$$ LANGUAGE plpython3u;".
+bool Scanner::is_quotation(size_t start, size_t end) const {
+  return text_.substr(start, end - start).contains('\n') && !begins_line(start) &&
+         !ends_line(std::min(text_.find_first_not_of(".,", end), text_.size()));
+}
+
+bool Scanner::begins_line(size_t at) const {
+  const size_t before = text_.substr(0, at).find_last_not_of(" \t");
+  return before == std::string_view::npos || text_[before] == '\n';
+}
+
+bool Scanner::ends_line(size_t at) const {
+  const size_t behind = text_.find_first_not_of(" \t", at);
+  return behind == std::string_view::npos || text_[behind] == '\n';
 }
 
 }  // namespace

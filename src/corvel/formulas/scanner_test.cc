@@ -31,7 +31,13 @@ TEST(Scanner, FindsWhatStandsBetweenDelimiters) {
       {"begun above", "x\n$$\nand all of them\n$$\ny\n$$", "$$\ny\n$$|"},
       {"over a blank line", "$$\n\nx$$", "$$\n\nx$$|"},
       {"a formula in a line ends with it", "\\(a\nb\\) \\(c\\)", "\\(c\\)|"},
-      {"another closing delimiter ends it, too", "$$a\\] $$ b $$", "$$ b $$|"},
+      {"another closing delimiter ends it, too", "$$a\\] $$b$$", "$$b$$|"},
+      {"the lines of a derivation", "$$f = x^2$$\n$$= x x$$\n\\[= y\\]",
+       "$$f = x^2$$|$$= x x$$|\\[= y\\]|"},
+      {"blanks beside it", "a $$ b $$ c $$ d = e $$ f\n $$ g $$", "$$ d = e $$|$$ g $$|"},
+      {"semicolons of mathematics", "$$\n\\alpha = 1;\n$$ $$a \\; = b$$",
+       "$$\n\\alpha = 1;\n$$|$$a \\; = b$$|"},
+      {"begun beside text", "so $$\nx = 1\n$$.", "$$\nx = 1\n$$|"},
       {"the last opening one counts", "\\(a $$b$$", "$$b$$|"},
       {"nothing between them", "$$$$ \\(\\) \\[\\]", ""},
       {"escaped", "\\$\\$a\\$\\$ \\\\(x\\\\)", ""},
@@ -81,11 +87,13 @@ TEST(Scanner, FindsAllFormulasOfAnswers) {
 }
 
 TEST(Scanner, FindsNoneInCommandsAndManuals) {
-  const std::string text = sample("no_formulas.txt");
-  EXPECT_EQ(found(text), "");
-  // As if the view began there.
-  for (size_t at = text.find('\n'); at != std::string::npos; at = text.find('\n', at + 1))
-    EXPECT_EQ(found(std::string_view(text).substr(at)), "");
+  for (const char* file : {"no_formulas.txt", "grammar.y"}) {
+    const std::string text = sample(file);
+    EXPECT_EQ(found(text), "");
+    // As if the view began there.
+    for (size_t at = text.find('\n'); at != std::string::npos; at = text.find('\n', at + 1))
+      EXPECT_EQ(found(std::string_view(text).substr(at)), "");
+  }
 }
 
 TEST(Scanner, SkipsCodeBlocks) {
