@@ -7,6 +7,7 @@
 
 #include "base/trim.h"
 #include "base/unicode/graphemes.h"
+#include "corvel/formulas/keep_apart.h"
 #include "corvel/formulas/line_flow.h"
 #include "corvel/formulas/scanner.h"
 
@@ -44,8 +45,10 @@ RowRange own_rows_of(const JoinedRows& rows, const MathSpan& span) {
           has_text_behind ? rows.row_of(last.start) : rows.row_of(last.end) + 1};
 }
 
+RowRange with_blank_rows(RowRange own, const JoinedRows& rows);
+
 /// Those that have pictures. None at all if there are too many.
-std::vector<ShownSpan> shown_spans(FormulaCache& cache, const JoinedRows& rows,
+std::vector<ShownSpan> shown_spans(FormulaCache& cache, const JoinedRows& rows, Room room,
                                    Formulas& formulas) {
   constexpr size_t most_spans = 1024;
   constexpr uint64_t most_pixels = 8 << 20;
@@ -54,27 +57,35 @@ std::vector<ShownSpan> shown_spans(FormulaCache& cache, const JoinedRows& rows,
   if (spans.size() > most_spans) return {};
 
   std::vector<ShownSpan> shown;
-  const auto row_height = static_cast<int>(snapshot.line_height);
+  const int height_in_line = static_cast<int>(snapshot.line_height) + snapshot.free_edge();
   uint64_t pixels = 0;
   for (const MathSpan& span : spans) {
     const std::optional<uint32_t> ink = ink_of(span, rows.looks, snapshot.colors);
     if (!ink) continue;
-    auto get = [&](bool is_display) {
+    auto get = [&](bool is_display, int most_height) {
       FormulaKey key{.source = std::string(rows.part({span.start + 2, span.end - 2})),
                      .font_px = snapshot.font_px,
                      .ink = *ink,
-                     .is_display = is_display};
-      if (!is_display) key.most_height = row_height + snapshot.free_edge();
+                     .is_display = is_display,
+                     .most_height = most_height};
       formulas.push_back(cache.get(std::move(key)));
       return formulas.back();
     };
     ShownSpan next{.range = {span.start, span.end}, .own_rows = own_rows_of(rows, span)};
     const bool is_alone = !next.own_rows.is_empty();
     if (!is_alone && rows.line_at(span.start).end < span.end) continue;
-    next.formula = get(is_alone);
+    next.formula = is_alone ? get(true, 0) : get(false, height_in_line);
     // Before it's needed: text may come closer.
-    if (is_alone) next.small = get(false);
+    if (is_alone) next.small = get(false, height_in_line);
     if (!next.formula->image) continue;
+    if (is_alone && room != Room::Below) {
+      const RowRange around = with_blank_rows(next.own_rows, rows);
+      const int height = snapshot.row_top(around.end) - snapshot.row_top(around.first);
+      if (ink_height(*next.formula->image) > height) {
+        auto fitted = get(true, height);
+        if (fitted->image) next.formula = std::move(fitted);
+      }
+    }
     const FormulaImage& image = *next.formula->image;
     pixels += uint64_t{image.width} * image.height;
     shown.push_back(std::move(next));
@@ -189,8 +200,9 @@ std::optional<FlowItem> Flow::set_alone(const ShownSpan& span, Size size) {
   if (room_ == Room::OwnRows && image.width > snapshot_.width_px) return std::nullopt;
   const int wanted =
       (snapshot_.row_top(own.first) + snapshot_.row_top(own.end) - ink_height(image)) / 2;
-  const std::optional<int> top = size == Size::Large ? top_of_large(image, own, wanted)
-                                                     : top_in_rows(image, own, wanted, snapshot_);
+  const std::optional<int> top = size == Size::Large
+                                     ? top_of_large(image, own, wanted)
+                                     : top_in_rows(*formula, own, wanted, snapshot_);
   if (!top) return std::nullopt;
   if (size == Size::Large) ink_end_ = *top + ink_height(image);
   FlowItem item = item_of(span.range, formula, *top);
@@ -228,12 +240,14 @@ void Flow::set_lines(ByteRange text) {
 std::optional<MathBlock> layout_math_run(FormulaCache& cache, const MathSnapshot& snapshot,
                                          RowRange rows, Room room, Formulas& formulas) {
   const JoinedRows run(snapshot, rows);
-  const std::vector<ShownSpan> spans = shown_spans(cache, run, formulas);
+  std::vector<ShownSpan> spans = shown_spans(cache, run, room, formulas);
   if (spans.empty()) return std::nullopt;
   const RowRange own = rows_around(spans, run);
   const ByteRange text{run.start_of(own.first), run.line_at(run.start_of(own.end - 1)).end};
+  std::vector<FlowItem> items = Flow(run, spans, room).set(text);
+  if (keep_apart(items, spans, cache, snapshot, formulas)) items = Flow(run, spans, room).set(text);
   MathBlock block{.text = std::string(run.part(text)),
-                  .items = Flow(run, spans, room).set(text),
+                  .items = std::move(items),
                   .first_row = own.first,
                   .end_row = own.end};
   if (std::ranges::none_of(block.items, [](auto& item) { return item.formula != nullptr; }))

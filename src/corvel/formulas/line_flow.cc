@@ -203,7 +203,7 @@ bool LineFlow::set_formula(const ShownSpan& span) {
 
   const int base_line = base_line_of(pen_.row, snapshot_);
   const int wanted = base_line - static_cast<int>(image.baseline) + formula_margin;
-  const int top = top_in_rows(image, {pen_.row, pen_.row + 1}, wanted, snapshot_);
+  const int top = top_in_rows(*span.formula, {pen_.row, pen_.row + 1}, wanted, snapshot_);
   items.push_back(item_of(span.range, span.formula, top));
   items.back().x = static_cast<int>(pen_.x);
   items.back().baseline = base_line;
@@ -233,10 +233,12 @@ int ink_height(const FormulaImage& image) {
   return static_cast<int>(image.height) - 2 * formula_margin;
 }
 
-int top_in_rows(const FormulaImage& image, RowRange rows, int wanted,
-                const MathSnapshot& snapshot) {
-  const int highest = snapshot.row_top(rows.first) - snapshot.free_edge();
-  const int lowest = snapshot.row_top(rows.end) + snapshot.free_edge() - ink_height(image);
+int top_in_rows(const Formula& formula, RowRange rows, int wanted, const MathSnapshot& snapshot) {
+  const int edge = snapshot.free_edge();
+  const bool keeps_apart = static_cast<float>(formula.key.most_height) < snapshot.line_height;
+  const int highest = snapshot.row_top(rows.first) + (keeps_apart ? edge / 2 : -edge);
+  const int lowest =
+      snapshot.row_top(rows.end) + (keeps_apart ? 0 : edge) - ink_height(*formula.image);
   return std::max(std::min(wanted, lowest), highest);
 }
 

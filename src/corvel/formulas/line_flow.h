@@ -27,8 +27,8 @@ std::vector<FlowItem> set_line(const JoinedRows& rows, ByteRange line,
 // Heights and tops are those of what is drawn, without the margins of the picture.
 int ink_height(const FormulaImage& image);
 /// As near to `wanted` as its rows let it. It leaves them no further than the text beside them has
-/// room.
-int top_in_rows(const FormulaImage& image, RowRange rows, int wanted, const MathSnapshot& snapshot);
+/// room, and not at all if it's to keep apart from other formulas.
+int top_in_rows(const Formula& formula, RowRange rows, int wanted, const MathSnapshot& snapshot);
 FlowItem item_of(ByteRange range, std::shared_ptr<const Formula> formula, int top);
 
 }  // namespace corvel

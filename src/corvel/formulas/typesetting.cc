@@ -29,18 +29,18 @@ FormulaImage in_ink(const math::FormulaPicture& drawn, uint32_t ink) {
 }  // namespace
 
 std::optional<FormulaImage> typeset(math::Typesetter& typesetter, const FormulaKey& key) {
-  auto draw = [&](float share) {
-    return typesetter.draw(key.source,
-                           {.font_px = key.font_px * share, .is_display = key.is_display});
-  };
-  std::optional<math::FormulaPicture> drawn = draw(1);
-  if (!drawn) return std::nullopt;
-  constexpr float smallest = 0.7f;  // that one can read
-  const float height = static_cast<float>(drawn->height) - 2 * math::FormulaPicture::margin;
-  const float share = static_cast<float>(key.most_height) / height;
-  if (key.most_height > 0 && share < 1) drawn = share < smallest ? std::nullopt : draw(share);
-  if (!drawn) return std::nullopt;
-  return in_ink(*drawn, key.ink);
+  // Step by step: roots and brackets have few sizes, and may need more room than before.
+  constexpr int whole = 40;
+  constexpr int smallest = 30;  // that one can read
+  for (int share = whole; share >= smallest; --share) {
+    const float font_px = key.font_px * static_cast<float>(share) / whole;
+    const std::optional<math::FormulaPicture> drawn =
+        typesetter.draw(key.source, {.font_px = font_px, .is_display = key.is_display});
+    if (!drawn) return std::nullopt;
+    const int height = static_cast<int>(drawn->height - 2 * math::FormulaPicture::margin);
+    if (key.most_height == 0 || height <= key.most_height) return in_ink(*drawn, key.ink);
+  }
+  return std::nullopt;
 }
 
 /// What goes to the other thread and comes back.

@@ -55,7 +55,7 @@ TEST_F(FormulaOverlayTest, ShowsFormulasOnceTheyHavePictures) {
 
 TEST_F(FormulaOverlayTest, DrawsFormulasSmallerThatAreHigherThanTheirRow) {
   show("\\(\\dfrac{a}{b}\\) is");
-  EXPECT_TRUE(sees("image 19,17 11x27")) << shown.seen();
+  EXPECT_TRUE(sees("image 19,19 11x25")) << shown.seen();
 }
 
 TEST_F(FormulaOverlayTest, ShowsTheSourceInstead) {
