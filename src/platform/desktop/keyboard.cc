@@ -48,6 +48,8 @@ struct Keyboard {
 };
 std::optional<Keyboard> keyboard;
 
+ServerClock server_clock;
+
 const KeyMap* key_map() {
   if (!keyboard) return nullptr;
   if (keyboard->keys) return keyboard->keys.get();
@@ -175,7 +177,8 @@ std::optional<MSG> key_message(const Key& told) {
              message,
              static_cast<WPARAM>(common),
              lparam,
-             message_time(event.time),
+             // Other programs may send old events, too.
+             message_time(event.time, event.send_event ? 0 : event.serial),
              {event.x_root, event.y_root}};
   if (!pressed || !is_command(result, told.symbol)) return result;
   std::string accent = keyboard->compose.end();
@@ -304,10 +307,15 @@ void modifiers_seen(unsigned modifiers) {
   });
 }
 
-DWORD message_time(Time time) {
-  static ServerClock clock;
+DWORD message_time(Time time, unsigned long serial) {
   const DWORD now = GetTickCount();
-  return time == CurrentTime ? now : clock.local_time(static_cast<DWORD>(time), now);
+  return time == CurrentTime ? now : server_clock.local_time(static_cast<DWORD>(time), now, serial);
+}
+
+void mark_time() {
+  if (!x11()) return;
+  ::Display* display = x11()->display;
+  if (server_clock.mark(XNextRequest(display), GetTickCount())) XNoOp(display);
 }
 
 // ---- Calls ----

@@ -10,6 +10,7 @@
 namespace platform {
 namespace {
 
+using namespace std::chrono_literals;
 using robot::run;
 using robot::settle;
 using robot::wait;
@@ -182,6 +183,23 @@ TEST_F(Typing, TellsRepeatsAndSystemKeys) {
   EXPECT_EQ(window.count(WM_SYSKEYDOWN), 2);
   run("xdotool", {"keydown", "64", "key", "70", "keyup", "64"});  // Alt+F4
   EXPECT_TRUE(wait([&] { return !IsWindow(window.handle); }));
+}
+
+TEST_F(Typing, TellsWhenKeysWerePressedAfterTheServersMachineSlept) {
+  std::vector<DWORD> ages;
+  window.answers[WM_KEYDOWN] = [&](const MSG&) {
+    ages.push_back(GetTickCount() - static_cast<DWORD>(GetMessageTime()));
+    return 0;
+  };
+  // Since then its clock has stood still.
+  robot::tell_key(native_window(window.handle), 38, base::Instant::clock::now() + 600s);
+  ASSERT_TRUE(wait([&] { return ages.size() == 1; }));
+  InvalidateRect(window.handle, nullptr, false);  // the user gets to see something
+  ASSERT_TRUE(wait([&] { return window.got(WM_PAINT); }));
+  settle();
+  run("xdotool", {"key", "39"});
+  ASSERT_TRUE(wait([&] { return ages.size() == 2; }));
+  EXPECT_LT(ages[1], 300'000u);
 }
 
 TEST_F(Typing, LetsGoOfKeysThatWentUpElsewhereWhenThePointerMoves) {

@@ -18,7 +18,9 @@ void keyboard_changed(const XEvent& event);
 /// The modifiers that came with an event of the pointer.
 void modifiers_seen(unsigned modifiers);
 
-/// A time of the X server on GetTickCount()'s clock.
-DWORD message_time(Time time);
+/// A time of the X server on GetTickCount()'s clock. `serial` is that of the event.
+DWORD message_time(Time time, unsigned long serial);
+/// Who presses a key from now on can have seen what is painted now.
+void mark_time();
 
 }  // namespace platform

@@ -7,6 +7,7 @@
 #include <map>
 
 #include "base/fatal.h"
+#include "platform/desktop/keyboard_events.h"
 #include "platform/desktop/queue.h"
 #include "platform/desktop/window_record.h"
 #include "platform/desktop/x11.h"
@@ -51,6 +52,7 @@ std::optional<MSG> wanted_paint() {
   for (const WindowRef& window : windows) {
     if (!window->invalid || !window->visible || window->iconic) continue;
     last = window->handle;
+    mark_time();
     return message_now(last, WM_PAINT, std::exchange(window->exposed, false), 0);
   }
   return std::nullopt;

@@ -305,7 +305,7 @@ void pointer_event(int type, void* data) {
   HWND handle = window->handle;
   POINT point{static_cast<LONG>(std::floor(event.root_x)),
               static_cast<LONG>(std::floor(event.root_y))};
-  DWORD time = message_time(event.time);
+  DWORD time = message_time(event.time, event.serial);
   modifiers_seen(static_cast<unsigned>(event.mods.effective));
   switch (type) {
     case XI_Motion: {

@@ -26,5 +26,21 @@ TEST(ServerClock, FollowsAClockThatIsSlower) {
   }
 }
 
+TEST(ServerClock, KnowsThatTheServerSlept) {
+  ServerClock clock;
+  constexpr uint32_t slept = 600'000;
+  auto age = [&](uint32_t pressed, uint32_t arrives, uint64_t read) {
+    return arrives - clock.local_time(pressed - slept, arrives, read);
+  };
+  EXPECT_EQ(clock.local_time(1000, 1000, 5), 1000u);
+  EXPECT_TRUE(clock.mark(10, 500'000));  // a list comes while it sleeps
+  EXPECT_FALSE(clock.mark(11, 500'999));
+  EXPECT_TRUE(clock.mark(20, 700'000));
+  EXPECT_GT(age(700'010, 700'020, 9), slept / 2) << "the line may have been stopped";
+  EXPECT_EQ(age(700'020, 700'030, 19), 0u) << "while the last mark was on its way";
+  EXPECT_EQ(age(701'000, 701'010, 20), 0u);
+  EXPECT_NEAR(age(702'000, 732'000, 20), 30'000, 100) << "stopped since";
+}
+
 }  // namespace
 }  // namespace platform
