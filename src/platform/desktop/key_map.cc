@@ -101,8 +101,9 @@ constexpr Named named_keys[] = {
     {XKB_KEY_Control_R, VK_RCONTROL},
     {XKB_KEY_Alt_L, VK_LMENU},
     {XKB_KEY_Meta_L, VK_LMENU},
-    {XKB_KEY_Alt_R, VK_RMENU},
-    {XKB_KEY_Meta_R, VK_RMENU},
+    // VK_RMENU is AltGr, which types together with Control.
+    {XKB_KEY_Alt_R, VK_LMENU},
+    {XKB_KEY_Meta_R, VK_LMENU},
     {XKB_KEY_ISO_Level3_Shift, VK_RMENU},
     {XKB_KEY_Super_L, VK_LWIN},
     {XKB_KEY_Super_R, VK_RWIN},
@@ -136,8 +137,8 @@ KeyMap::KeyMap(XkbKeymap keymap)
   for (xkb_layout_index_t i = 0; i < 4; ++i) layouts_.push_back(describe(i));
 }
 
-KeyMap::Layout KeyMap::describe(xkb_layout_index_t layout) const {
-  Layout result;
+KeyMap::Codes KeyMap::describe(xkb_layout_index_t layout) const {
+  Codes codes{};
   struct Place {
     xkb_keycode_t key;
     WORD own;  // the code of what it types
@@ -149,8 +150,6 @@ KeyMap::Layout KeyMap::describe(xkb_layout_index_t layout) const {
     char32_t types = xkb_keysym_to_utf32(symbol(key, false, false, layout));
     letters += base::is_ascii_letter(types);
     places.push_back({key, base::is_digit(us) ? us : code_of(types), us});
-    xkb_keysym_t third = symbol(key, false, true, layout);
-    result.third_level |= third != XKB_KEY_NoSymbol && third != symbol(key, false, false, layout);
   };
   for (const Row& row : rows) {
     for (size_t i = 0; i < row.signs.size(); ++i)
@@ -162,10 +161,10 @@ KeyMap::Layout KeyMap::describe(xkb_layout_index_t layout) const {
     if (code_of(types) && !base::is_ascii_letter_or_digit(types)) add(key, VK_ABNT_C1);
   }
 
-  auto is_free = [&](WORD code) { return !std::ranges::count(result.codes, code); };
+  auto is_free = [&](WORD code) { return !std::ranges::count(codes, code); };
   bool is_latin = letters >= 20;
   for (const Place& place : places) {
-    if (is_latin && place.own && is_free(place.own)) result.codes[place.key] = place.own;
+    if (is_latin && place.own && is_free(place.own)) codes[place.key] = place.own;
   }
   auto spare_code = [&] {
     auto found = std::ranges::find_if(spare_codes, is_free);
@@ -176,15 +175,14 @@ KeyMap::Layout KeyMap::describe(xkb_layout_index_t layout) const {
     return letter;
   };
   for (const Place& place : places) {
-    if (!result.codes[place.key])
-      result.codes[place.key] = is_free(place.us) ? place.us : spare_code();
+    if (!codes[place.key]) codes[place.key] = is_free(place.us) ? place.us : spare_code();
   }
-  return result;
+  return codes;
 }
 
 WORD KeyMap::virtual_key(xkb_keycode_t key, unsigned modifiers, xkb_layout_index_t layout) const {
   const xkb_keysym_t meaning = symbol(key, modifiers, layout);
-  const WORD typing = key < 256 ? layouts_[layout].codes[key] : 0;
+  const WORD typing = key < 256 ? layouts_[layout][key] : 0;
   if (typing && types_character(meaning)) return typing;
   // Some layouts have arrows and the like on their letters, with AltGr.
   const WORD named = code_of_symbol(meaning);
@@ -193,7 +191,7 @@ WORD KeyMap::virtual_key(xkb_keycode_t key, unsigned modifiers, xkb_layout_index
 
 xkb_keycode_t KeyMap::key_of(WORD virtual_key, unsigned modifiers,
                              xkb_layout_index_t layout) const {
-  const auto& codes = layouts_[layout].codes;
+  const auto& codes = layouts_[layout];
   auto found = std::ranges::find(codes, virtual_key);
   if (found != codes.end()) return static_cast<xkb_keycode_t>(found - codes.begin());
   for (xkb_keycode_t key = xkb_keymap_min_keycode(keymap_.get()); key < 256; ++key) {

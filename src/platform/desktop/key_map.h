@@ -37,19 +37,16 @@ class KeyMap {
   xkb_keysym_t symbol(xkb_keycode_t key, bool shift, bool alt_gr, xkb_layout_index_t layout) const;
   xkb_keysym_t symbol(xkb_keycode_t key, unsigned modifiers, xkb_layout_index_t layout) const;
 
-  bool has_third_level(xkb_layout_index_t layout) const { return layouts_[layout].third_level; }
   std::string layout_name(xkb_layout_index_t layout) const;
 
  private:
-  struct Layout {
-    std::array<WORD, 256> codes{};
-    bool third_level = false;
-  };
-  Layout describe(xkb_layout_index_t layout) const;
+  /// The virtual-key codes of the keys that type.
+  using Codes = std::array<WORD, 256>;
+  Codes describe(xkb_layout_index_t layout) const;
 
   XkbKeymap keymap_;
   XkbState state_;
-  std::vector<Layout> layouts_;
+  std::vector<Codes> layouts_;
 };
 
 }  // namespace platform

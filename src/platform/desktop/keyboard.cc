@@ -397,8 +397,4 @@ BOOL GetKeyboardLayoutNameW(char* name) {
   return true;
 }
 
-bool layout_has_third_level() {
-  return key_map() && key_map()->has_third_level(keyboard->layout);
-}
-
 }  // namespace platform

@@ -52,7 +52,5 @@ using HKL = std::uintptr_t;
 HKL GetKeyboardLayout(DWORD thread);
 /// Eight digits and a NUL. The layout's name is in the registry, as on Windows.
 BOOL GetKeyboardLayoutNameW(char* name);
-/// Do keys of the active layout type further characters with AltGr?
-bool layout_has_third_level();
 
 }  // namespace platform

@@ -54,9 +54,9 @@ bool is_down(int key) {
   return GetKeyState(key) < 0;
 }
 
-/// Right Alt, on a layout where it types further characters. It comes with left Control.
+/// It comes as the right Alt and the left Control key.
 bool alt_gr_is_down() {
-  return is_down(VK_RMENU) && is_down(VK_LCONTROL) && layout_has_third_level();
+  return is_down(VK_RMENU) && is_down(VK_LCONTROL);
 }
 
 /// Shift gives these another name: "!" for the 1.

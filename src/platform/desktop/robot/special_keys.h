@@ -56,6 +56,13 @@ inline const SpecialKey special_keys[] = {
     {"F1 on 1", {"de"}, {alt_gr}, 10, "\x1bOP", VK_F1, "keycode 10 = 1 exclam 1 exclam F1"},
     {"Escape on `", {"us"}, {}, 49, "\x1b", VK_ESCAPE, "keycode 49 = Escape"},
 
+    // Where the right Alt is no AltGr, it is like the left one.
+    {"Ctrl+right Alt+F", {"us"}, {control, alt_gr}, 41, "\x1b\x06", 'F'},
+    {"Ctrl+right Alt+left", {"ru"}, {control, alt_gr}, 113, "\x1b[1;7D", VK_LEFT},
+
+    // AltGr adds nothing to some layouts.
+    {"Javanese with AltGr", {"jv"}, {alt_gr}, 24, "ꦐ", 'Q'},
+
     // Beside the right Shift.
     {"Brazilian /", {"br"}, {}, 97, "/", VK_OEM_2},
     {"Brazilian ?", {"br"}, {shift}, 97, "?", VK_OEM_2},
