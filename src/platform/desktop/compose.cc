@@ -6,6 +6,8 @@
 #include <clocale>
 #include <utility>
 
+#include "base/utf8.h"
+
 namespace platform {
 namespace {
 
@@ -28,14 +30,16 @@ bool Compose::load() {
   if (locale == "C" || locale == "POSIX" || locale.starts_with("C.")) locale = "en_US.UTF-8";
   table_.reset(
       xkb_compose_table_new_from_locale(context_, locale.c_str(), XKB_COMPOSE_COMPILE_NO_FLAGS));
-  if (table_) state_.reset(xkb_compose_state_new(table_.get(), XKB_COMPOSE_STATE_NO_FLAGS));
-  return state_ != nullptr;
+  if (!table_) return false;
+  state_.reset(xkb_compose_state_new(table_.get(), XKB_COMPOSE_STATE_NO_FLAGS));
+  trial_.reset(xkb_compose_state_new(table_.get(), XKB_COMPOSE_STATE_NO_FLAGS));
+  return state_ && trial_;
 }
 
-Typed Compose::type(xkb_keysym_t symbol, std::string plain) {
+Typed Compose::type(xkb_keysym_t symbol) {
   bool begins = is_dead(symbol) || symbol == XKB_KEY_Multi_key;
   bool waiting = state_ && xkb_compose_state_get_status(state_.get()) == XKB_COMPOSE_COMPOSING;
-  if ((!begins && !waiting) || !load()) return {std::move(plain)};
+  if ((!begins && !waiting) || !load()) return {plain_text(symbol)};
   if (xkb_compose_state_feed(state_.get(), symbol) == XKB_COMPOSE_FEED_IGNORED) return {};
 
   switch (xkb_compose_state_get_status(state_.get())) {
@@ -51,7 +55,7 @@ Typed Compose::type(xkb_keysym_t symbol, std::string plain) {
     default: {
       // No such pair: both characters stand for themselves.
       xkb_compose_state_reset(state_.get());
-      return {std::exchange(pending_, {}) + plain};
+      return {std::exchange(pending_, {}) + plain_text(symbol)};
     }
   }
 }
@@ -65,12 +69,26 @@ std::string Compose::dead_character(xkb_keysym_t symbol) {
   if (!is_dead(symbol) || !load()) return {};
   // Twice the key is the accent itself; a few have that only with the space bar.
   for (xkb_keysym_t second : {symbol, xkb_keysym_t{XKB_KEY_space}}) {
-    XkbComposeState alone(xkb_compose_state_new(table_.get(), XKB_COMPOSE_STATE_NO_FLAGS));
-    xkb_compose_state_feed(alone.get(), symbol);
-    xkb_compose_state_feed(alone.get(), second);
-    if (std::string accent = text_of(alone.get()); !accent.empty()) return accent;
+    if (std::string accent = join({symbol, second}); !accent.empty()) return accent;
   }
   return {};
+}
+
+std::string Compose::plain_text(xkb_keysym_t symbol) {
+  // Arabic and Khmer keyboards have keys for two letters. Only young symbols are among them.
+  constexpr xkb_keysym_t first_of_unicode = 0x1000100;
+  if (symbol >= first_of_unicode && load()) {
+    if (std::string letters = join({symbol}); !letters.empty()) return letters;
+  }
+  std::string text;
+  if (char32_t character = xkb_keysym_to_utf32(symbol)) base::append_char(text, character);
+  return text;
+}
+
+std::string Compose::join(std::initializer_list<xkb_keysym_t> symbols) {
+  xkb_compose_state_reset(trial_.get());
+  for (xkb_keysym_t symbol : symbols) xkb_compose_state_feed(trial_.get(), symbol);
+  return text_of(trial_.get());
 }
 
 }  // namespace platform

@@ -1,7 +1,9 @@
-// Dead keys and the Compose key, as the user's locale has them.
+// Dead keys, the Compose key and keys that stand for several letters, as the user's locale has
+// them.
 #pragma once
 #include <xkbcommon/xkbcommon-compose.h>
 
+#include <initializer_list>
 #include <memory>
 #include <string>
 
@@ -23,19 +25,23 @@ class Compose {
  public:
   explicit Compose(xkb_context* context) : context_(context) {}
 
-  /// `plain` is what the key types by itself.
-  Typed type(xkb_keysym_t symbol, std::string plain);
+  Typed type(xkb_keysym_t symbol);
   /// Ends what was begun. Returns the accent that waited for the next key.
   std::string end();
   /// The accent of a dead key; empty for any other key.
   std::string dead_character(xkb_keysym_t symbol);
+  /// What any other key types by itself.
+  std::string plain_text(xkb_keysym_t symbol);
 
  private:
   bool load();
+  /// What these make, one after the other; empty where that is nothing.
+  std::string join(std::initializer_list<xkb_keysym_t> symbols);
 
   xkb_context* context_;
   XkbComposeTable table_;
   XkbComposeState state_;
+  XkbComposeState trial_;
   bool tried_ = false;
   std::string pending_;
 };

@@ -189,16 +189,10 @@ std::optional<MSG> key_message(const Key& told) {
   return std::nullopt;
 }
 
-std::string plain_text(xkb_keysym_t symbol, bool control) {
+std::string text_with_control(xkb_keysym_t symbol) {
   char32_t character = xkb_keysym_to_utf32(symbol);
-  if (character == 0) return {};
-  if (control) {
-    if (character < '@' || character > 0x7E) return {};
-    character &= 0x1F;
-  }
-  std::string text;
-  base::append_char(text, character);
-  return text;
+  if (character < '@' || character > 0x7E) return {};
+  return {static_cast<char>(character & 0x1F)};
 }
 
 xkb_keycode_t key_of(UINT virtual_key, UINT scan_code) {
@@ -269,7 +263,7 @@ void key_event(const XKeyEvent& event) {
   // The Compose key is no virtual key: it only changes what the next ones type.
   if (key.symbol == XKB_KEY_Multi_key && event.type == KeyPress && !key.was_held) {
     queue().notify([] {
-      if (keyboard) keyboard->compose.type(XKB_KEY_Multi_key, "");
+      if (keyboard) keyboard->compose.type(XKB_KEY_Multi_key);
     });
   }
 }
@@ -348,7 +342,8 @@ int ToUnicode(UINT key, UINT scan_code, const uint8_t* state, char* text, int si
     symbol = shift ? xkb_keysym_to_lower(symbol) : xkb_keysym_to_upper(symbol);
   if (std::string accent = keyboard->compose.dead_character(symbol); !accent.empty())
     return -copy_text(accent, text, size);
-  return copy_text(plain_text(symbol, with_control), text, size);
+  return copy_text(with_control ? text_with_control(symbol) : keyboard->compose.plain_text(symbol),
+                   text, size);
 }
 
 UINT MapVirtualKeyW(UINT key, UINT kind) {
@@ -374,8 +369,7 @@ BOOL TranslateMessage(const MSG* message) {
   UINT scan_code = HIWORD(static_cast<WPARAM>(message->lParam)) & 0xFF;
   xkb_keycode_t place = key_of(static_cast<UINT>(message->wParam), scan_code);
   xkb_keysym_t symbol = key_map()->symbol(place, keyboard->modifiers, keyboard->layout);
-  Typed typed = control_is_on() ? Typed{plain_text(symbol, true)}
-                                : keyboard->compose.type(symbol, plain_text(symbol, false));
+  Typed typed = control_is_on() ? Typed{text_with_control(symbol)} : keyboard->compose.type(symbol);
   post_characters(*message, typed.is_dead ? WM_DEADCHAR : WM_CHAR, typed.text);
   return !typed.text.empty();
 }

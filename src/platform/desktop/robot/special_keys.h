@@ -63,6 +63,10 @@ inline const SpecialKey special_keys[] = {
     // AltGr adds nothing to some layouts.
     {"Javanese with AltGr", {"jv"}, {alt_gr}, 24, "ꦐ", 'Q'},
 
+    // One key for two letters.
+    {"lam with alef", {"ara"}, {}, 56, "لا", 'B'},
+    {"Khmer am", {"kh"}, {shift}, 38, "ាំ", 'A'},
+
     // Beside the right Shift.
     {"Brazilian /", {"br"}, {}, 97, "/", VK_OEM_2},
     {"Brazilian ?", {"br"}, {shift}, 97, "?", VK_OEM_2},
