@@ -3,6 +3,7 @@
 #include <xkbcommon/xkbcommon-keysyms.h>
 
 #include <algorithm>
+#include <ranges>
 #include <string_view>
 
 #include "base/ascii.h"
@@ -134,7 +135,21 @@ WORD code_of_symbol(xkb_keysym_t symbol) {
 KeyMap::KeyMap(XkbKeymap keymap)
     : keymap_(std::move(keymap)), state_(xkb_state_new(keymap_.get())) {
   // The X server has four at most; a key event may name any.
-  for (xkb_layout_index_t i = 0; i < 4; ++i) layouts_.push_back(describe(i));
+  const auto layouts = std::views::iota(xkb_layout_index_t{0}, xkb_layout_index_t{4});
+  auto is_latin = [&](xkb_layout_index_t layout) { return has_latin_letters(layout); };
+  auto latin = std::ranges::find_if(layouts, is_latin);
+  // Whoever types in another script finds Ctrl+C where their keyboard has the C.
+  for (xkb_layout_index_t layout : layouts)
+    layouts_.push_back(describe(latin == layouts.end() || is_latin(layout) ? layout : *latin));
+}
+
+bool KeyMap::has_latin_letters(xkb_layout_index_t layout) const {
+  int letters = 0;
+  for (const Row& row : rows) {
+    for (xkb_keycode_t key = row.first; key < row.first + row.signs.size(); ++key)
+      letters += base::is_ascii_letter(xkb_keysym_to_utf32(symbol(key, false, false, layout)));
+  }
+  return letters >= 20;
 }
 
 KeyMap::Codes KeyMap::describe(xkb_layout_index_t layout) const {
@@ -145,11 +160,12 @@ KeyMap::Codes KeyMap::describe(xkb_layout_index_t layout) const {
     WORD us;
   };
   std::vector<Place> places;
-  int letters = 0;
   auto add = [&](xkb_keycode_t key, WORD us) {
     char32_t types = xkb_keysym_to_utf32(symbol(key, false, false, layout));
-    letters += base::is_ascii_letter(types);
-    places.push_back({key, base::is_digit(us) ? us : code_of(types), us});
+    // The French digits need Shift.
+    places.push_back(
+        {key, base::is_digit(us) && !base::is_ascii_letter_or_digit(types) ? us : code_of(types),
+         us});
   };
   for (const Row& row : rows) {
     for (size_t i = 0; i < row.signs.size(); ++i)
@@ -162,7 +178,7 @@ KeyMap::Codes KeyMap::describe(xkb_layout_index_t layout) const {
   }
 
   auto is_free = [&](WORD code) { return !std::ranges::count(codes, code); };
-  bool is_latin = letters >= 20;
+  const bool is_latin = has_latin_letters(layout);
   for (const Place& place : places) {
     if (is_latin && place.own && is_free(place.own)) codes[place.key] = place.own;
   }

@@ -42,6 +42,7 @@ class KeyMap {
  private:
   /// The virtual-key codes of the keys that type.
   using Codes = std::array<WORD, 256>;
+  bool has_latin_letters(xkb_layout_index_t layout) const;
   Codes describe(xkb_layout_index_t layout) const;
 
   XkbKeymap keymap_;

@@ -1,6 +1,7 @@
 // Keys. A virtual-key code names a key by the Latin letter or sign that the
 // active layout types on it without Shift; where it types none (Cyrillic, Greek),
-// by what a US keyboard has at that place. So Ctrl+V is the same in every layout.
+// by what the user's first Latin layout has at that place, or else a US keyboard.
+// So Ctrl+V is the same in every layout.
 #pragma once
 #include <string>
 

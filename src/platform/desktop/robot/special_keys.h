@@ -63,6 +63,8 @@ inline const SpecialKey special_keys[] = {
     // AltGr adds nothing to some layouts.
     {"Javanese with AltGr", {"jv"}, {alt_gr}, 24, "ꦐ", 'Q'},
 
+    {"Russian Ctrl+A on a French keyboard", {"ru,fr"}, {control}, 24, "\x01", 'A'},
+
     // One key for two letters.
     {"lam with alef", {"ara"}, {}, 56, "لا", 'B'},
     {"Khmer am", {"kh"}, {shift}, 38, "ាំ", 'A'},
