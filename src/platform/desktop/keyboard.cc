@@ -24,8 +24,8 @@
 namespace platform {
 namespace {
 
-// The X server's modifiers; AltGr and Num Lock lie where every layout has them.
-constexpr unsigned num_lock = Mod2Mask, super = Mod4Mask, alt_gr = Mod5Mask, alt = Mod1Mask;
+// The X server's modifiers; AltGr lies where every layout has it.
+constexpr unsigned super = Mod4Mask, alt_gr = Mod5Mask, alt = Mod1Mask;
 
 struct Keyboard {
   XkbContext context{xkb_context_new(XKB_CONTEXT_NO_FLAGS)};
@@ -197,13 +197,13 @@ std::string text_with_control(xkb_keysym_t symbol) {
 
 xkb_keycode_t key_of(UINT virtual_key, UINT scan_code) {
   if (scan_code) return scan_code + 8;
-  return key_map()->key_of(static_cast<WORD>(virtual_key), num_lock, keyboard->layout);
+  return key_map()->key_of(static_cast<WORD>(virtual_key), keyboard->modifiers, keyboard->layout);
 }
 
 xkb_keysym_t symbol_of(UINT virtual_key, xkb_keycode_t place, bool shift, bool third_level) {
-  // The keypad has these codes while it types digits.
+  // The keypad has these codes while it types digits, for which many layouts want Num Lock.
   if (virtual_key >= VK_NUMPAD0 && virtual_key <= VK_DIVIDE)
-    return key_map()->symbol(place, num_lock, keyboard->layout);
+    return key_map()->symbol(place, keyboard->modifiers, keyboard->layout);
   return key_map()->symbol(place, shift, third_level, keyboard->layout);
 }
 
@@ -349,6 +349,9 @@ int ToUnicode(UINT key, UINT scan_code, const uint8_t* state, char* text, int si
 UINT MapVirtualKeyW(UINT key, UINT kind) {
   if (!key_map()) return 0;
   if (kind == MAPVK_VK_TO_CHAR && key >= 'A' && key <= 'Z') return key;
+  // It may have another meaning by now, when it's let go.
+  if (kind == MAPVK_VK_TO_CHAR && key >= VK_NUMPAD0 && key < VK_MULTIPLY)
+    return key - VK_NUMPAD0 + '0';
   xkb_keycode_t place = key_of(key, 0);
   if (!place) return 0;
   if (kind == MAPVK_VK_TO_VSC) return place - 8;

@@ -139,6 +139,7 @@ std::optional<Keystroke> keystroke_for_key(UINT key, UINT scan_code, const Modif
   if (modifiers.shift && is_named_with_shift(key))
     name = char_for_key(key, scan_code, false, true, false);
   if (!name) name = key_char_for_virtual_key(key);
+  if (!name) name = keystroke.key_char;  // it types with AltGr only
   if (!name) return std::nullopt;
   keystroke.key = *std::move(name);
   return keystroke;

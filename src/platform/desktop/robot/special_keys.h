@@ -51,6 +51,9 @@ inline const SpecialKey special_keys[] = {
     {"a word to the left", neo, {control, alt_gr}, 39, "\x1b[1;5D", VK_LEFT},
     {"left with Shift", neo, {shift, alt_gr}, 39, "\x1b[1;2D", VK_LEFT},
 
+    // It types also without Num Lock.
+    {"the keypad", neo, {}, 79, "7", VK_NUMPAD0 + 7},
+
     {"left on H", {"de"}, {alt_gr}, 43, "\x1b[D", VK_LEFT, "keycode 43 = h H h H Left"},
     {"H itself", {"de"}, {}, 43, "h", 'H', "keycode 43 = h H h H Left"},
     {"F1 on 1", {"de"}, {alt_gr}, 10, "\x1bOP", VK_F1, "keycode 10 = 1 exclam 1 exclam F1"},
@@ -60,8 +63,9 @@ inline const SpecialKey special_keys[] = {
     {"Ctrl+right Alt+F", {"us"}, {control, alt_gr}, 41, "\x1b\x06", 'F'},
     {"Ctrl+right Alt+left", {"ru"}, {control, alt_gr}, 113, "\x1b[1;7D", VK_LEFT},
 
-    // AltGr adds nothing to some layouts.
+    // AltGr adds nothing to some layouts, and is all that a key has in others.
     {"Javanese with AltGr", {"jv"}, {alt_gr}, 24, "ꦐ", 'Q'},
+    {"a Cameroonian !", {"cm", "-variant", "azerty"}, {alt_gr}, 61, "!", VK_OEM_2},
 
     {"Russian Ctrl+A on a French keyboard", {"ru,fr"}, {control}, 24, "\x01", 'A'},
 
