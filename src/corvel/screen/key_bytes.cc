@@ -119,18 +119,15 @@ const auto* find_in(const Table& table, const Value& value, Column column) {
 
 /// What Control makes of a character, as on the terminals of old.
 std::optional<char> control_character(char32_t character) {
-  if (character >= 'a' && character <= 'z') return static_cast<char>(character - 'a' + 1);
-  if (character >= '@' && character <= '_') return static_cast<char>(character - '@');
+  if (character >= '@' && character <= '~') return static_cast<char>(character & 0x1f);
   switch (character) {
     case ' ':
-    case '2':
-    case '`': return '\0';
+    case '2': return '\0';
     case '/':
     case '7':
     case '-': return '\x1f';
     case '8':
     case '?': return '\x7f';
-    case '~':
     case '6': return '\x1e';
     case '3':
     case '4':
@@ -250,7 +247,8 @@ struct TextKey {
 std::optional<TextKey> text_key(const Keystroke& keystroke, const PlatformKey& record) {
   const Modifiers& held = keystroke.modifiers;
   const bool is_space = keystroke.key == "space";
-  if (is_space && held.alt && !held.control) return std::nullopt;  // opens the window's menu
+  // Opens the window's menu.
+  if (is_space && held.alt && !held.control && !held.shift) return std::nullopt;
   const std::string_view name = is_space ? " " : std::string_view(keystroke.key);
   base::DecodedChar character = base::decode_char(name);
   if (!character.valid || character.length != name.size()) return std::nullopt;
@@ -281,7 +279,7 @@ std::optional<TextKey> text_key(const Keystroke& keystroke, const PlatformKey& r
 std::string command_bytes(const TextKey& key, const Modifiers& held) {
   std::string bytes;
   if (held.alt) bytes += '\x1b';
-  if (held.control) {
+  if (held.control && !key.keypad) {
     // Control knows no "ü": what counts is the key's place, where a US keyboard has "[".
     char32_t known = key.command < 0x80 ? key.command : key.latin;
     if (std::optional<char> character = control_character(known)) return bytes + *character;

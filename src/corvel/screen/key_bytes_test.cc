@@ -74,6 +74,8 @@ TEST(KeyBytes, AreThoseOfXterm) {
       {"ctrl-\\", "^\\"},
       {"ctrl-]", "^]"},
       {"ctrl-/", "^_"},
+      {"ctrl-shift-{", "^["},
+      {"ctrl-|", "^\\"},
       {"ctrl-shift-_", "^_"},
       {"ctrl-6", "^^"},
       {"ctrl-8", "^?"},
@@ -81,6 +83,7 @@ TEST(KeyBytes, AreThoseOfXterm) {
       {"alt-f", "^[f"},
       {"alt-shift-f", "^[F"},
       {"alt-.", "^[."},
+      {"alt-shift-space", "^[ "},
       // What types text arrives as text.
       {"a", ""},
       {"shift-a->A", ""},
@@ -110,6 +113,7 @@ TEST(KeyBytes, AreTheSameInEveryLayout) {
   // A German keyboard's own letters are as good as any, but Control makes nothing of them.
   EXPECT_EQ(press("alt-ö", {}, KeyEvent::Press, code(0xBA)), "^[ö");
   EXPECT_EQ(press("ctrl-ü", {}, KeyEvent::Press, code(0xDB)), "^[");
+  EXPECT_EQ(press("ctrl-3", {}, KeyEvent::Press, code(0x63)), "3") << "on the keypad";
 }
 
 TEST(KeyBytes, FollowTheKeyboardProtocol) {

@@ -68,6 +68,7 @@ inline const SpecialKey special_keys[] = {
     {"a Cameroonian !", {"cm", "-variant", "azerty"}, {alt_gr}, 61, "!", VK_OEM_2},
 
     {"Russian Ctrl+A on a French keyboard", {"ru,fr"}, {control}, 24, "\x01", 'A'},
+    {"Latin American Ctrl+{", {"latam"}, {control}, 48, "\x1b", VK_OEM_3},
 
     // One key for two letters.
     {"lam with alef", {"ara"}, {}, 56, "لا", 'B'},
