@@ -138,6 +138,9 @@ class ClientStory : public ::testing::Test {
   // ---- What the user gets ----
 
   bool sees(uint32_t color) { return screen_.wait_for(color, 15s).has_value(); }
+  bool makes(const std::string& name) {
+    return wait_until([&] { return std::filesystem::exists(home_ / name); });
+  }
   /// A file that the shell wrote, once it has this content; else what it has in the end.
   std::string file(const std::string& name, const std::string& wanted) {
     std::string content;
@@ -165,14 +168,17 @@ TEST_F(ClientStory, TypingInEveryLayout) {
   enter("echo hello > typed");
   EXPECT_EQ(file("typed", "hello\n"), "hello\n");
 
+  // A key that waits while the layout changes may mean something else.
   enter("cat > cyrillic");
+  ASSERT_TRUE(makes("cyrillic"));
   run("setxkbmap", {"ru"});
   run("xdotool", {"key", "43", "31", "36"});                      // the places of h, i and Enter
   run("xdotool", {"keydown", "37", "key", "40", "keyup", "37"});  // Ctrl+D ends the text
   EXPECT_EQ(file("cyrillic", "рш\n"), "рш\n");
 
   run("setxkbmap", {"us"});
-  enter("sleep 1000; echo interrupted > after");
+  enter("sleep 1000 > asleep; echo interrupted > after");
+  ASSERT_TRUE(makes("asleep"));
   run("setxkbmap", {"ru"});
   press_with_control(54);  // C
   run("setxkbmap", {"us"});
@@ -210,7 +216,7 @@ TEST_F(ClientStory, PastingAPicture) {
   type("echo ");
   press("ctrl+v");
   enter(" > pasted");
-  ASSERT_TRUE(wait_until([&] { return std::filesystem::exists(home_ / "pasted"); }));
+  ASSERT_TRUE(makes("pasted"));
   ASSERT_TRUE(wait_until([&] { return !testing::read_file(home_ / "pasted").empty(); }));
   std::string path = testing::read_file(home_ / "pasted");
   path.pop_back();
@@ -274,7 +280,7 @@ TEST_F(ClientStory, TheShellKnowsTheSizeOfTheWindow) {
   if (window.empty()) window = run("xdotool", {"search", "--name", "ondrel-corvel"});
   window = window.substr(0, window.find('\n'));
   enter("while sleep 0.01; do seq 50; stty size > size; done");
-  ASSERT_TRUE(wait_until([&] { return std::filesystem::exists(home_ / "size"); }));
+  ASSERT_TRUE(makes("size"));
   std::string before = testing::read_file(home_ / "size");
   run("xdotool", {"windowsize", window, "500", "400"});
   EXPECT_TRUE(wait_until([&] {
