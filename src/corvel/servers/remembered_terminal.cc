@@ -61,14 +61,18 @@ Result<> remember(const std::string& config_dir, const RunningBrain& brain) {
 
 }  // namespace
 
+void forget_terminal(const StateStore& store,
+                     const std::function<bool(const ExactTerminal&)>& is_it) {
+  (void)store.revise<LastActive>([&](const LastActive& saved) -> std::optional<LastActive> {
+    const auto* terminal = std::get_if<ExactTerminal>(&saved);
+    return terminal && is_it(*terminal) ? std::optional<LastActive>(ServersList{}) : std::nullopt;
+  });
+}
+
 void forget_terminals_of_source(const std::string& config_dir, const SourceKind& source) {
-  StateStore store(last_active_path(config_dir));
-  (void)store.revise<LastActive>([&](const LastActive& value) -> std::optional<LastActive> {
-    const auto* terminal = std::get_if<ExactTerminal>(&value);
-    if (!terminal) return std::nullopt;
-    const auto* place = std::get_if<headless::FleetPlace>(&terminal->source);
-    const SourceKind& server = place && place->parent ? *place->parent : terminal->source;
-    return server == source ? std::optional<LastActive>(ServersList{}) : std::nullopt;
+  forget_terminal(StateStore(last_active_path(config_dir)), [&](const ExactTerminal& terminal) {
+    const auto* place = std::get_if<headless::FleetPlace>(&terminal.source);
+    return (place && place->parent ? *place->parent : terminal.source) == source;
   });
 }
 

@@ -1,15 +1,21 @@
 // The terminal that the next start opens, in `far-v1/last-active-v1.json`. A running
-// window reads and writes it through ProfileState::last_active; this is for
-// everybody else.
+// window saves it through ProfileState::last_active.
 #pragma once
+#include <functional>
 #include <string>
 #include <vector>
 
 #include "base/result.h"
+#include "corvel/profile/state_store.h"
 #include "headless/records/last_active.h"
 #include "platform/os/clock.h"
 
 namespace corvel {
+
+/// The next start opens the list of servers in place of a terminal that `is_it` knows. Failures are
+/// dropped.
+void forget_terminal(const StateStore& store,
+                     const std::function<bool(const headless::ExactTerminal&)>& is_it);
 
 /// After a server was forgotten: a terminal there, or at a fleet place behind it, is
 /// no longer opened at the next start. Failures are dropped.

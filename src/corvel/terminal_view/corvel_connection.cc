@@ -273,7 +273,7 @@ void Corvel::apply(SessionEvent::SessionsListed& listed, Window& window, Context
   if (!listed.note.empty())
     open_palette_by_itself(is_expected ? Typing::By::List : Typing::By::StrangeList, window, cx);
   // Nobody looks for a terminal at the next start that the user has ended.
-  if (has_ended_terminal()) memory_.save_servers_list();
+  if (has_ended_terminal()) memory_.forget_ended(*shown_->brain, shown_->row.pane_id);
   note_sessions(slot, std::move(listed.panes), std::move(listed.session), listed.note, cx);
 }
 

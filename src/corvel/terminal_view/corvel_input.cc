@@ -384,7 +384,10 @@ void Corvel::activation_changed(Window& window, Context& cx) {
   }
   note_sight(window, cx);
   if (can_use_terminal()) {
-    if (is_active) claim_size();
+    if (is_active) {
+      claim_size();
+      memory_.save_again();
+    }
     auto modes = shown_->terminal().lock()->term().mode();
     if (any(modes & brindle_terminal::TermMode::ReportFocusInOut))
       tell_program(is_active ? "\x1b[I" : "\x1b[O");

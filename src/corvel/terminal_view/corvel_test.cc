@@ -359,6 +359,30 @@ TEST(Corvel, ThePaneThatIsShownIsTheOneToComeBackTo) {
   next.open(1);
   desk.settle();
   EXPECT_EQ(remembered(), "p2");
+
+  auto open_in_another_window = [&](std::string pane) {
+    StateStore store(last_active_path(desk.folder.path()));
+    EXPECT_TRUE(store.claim());
+    EXPECT_TRUE(store.save_checked<headless::LastActive>(terminal.worker.binding(pane)));
+  };
+  open_in_another_window("p1");
+  for (bool is_active : {false, true}) {
+    desk.system->is_active = is_active;
+    desk.system->callbacks->on_active_status_change(is_active);
+    desk.settle();
+  }
+  EXPECT_EQ(remembered(), "p2") << "the user is back here";
+
+  next.glass->set_end("exited");
+  auto tell = [&](std::string note) {
+    terminal.worker.session.send({SessionEvent::SessionsListed{"local", {}, note, nullptr}});
+    desk.settle();
+  };
+  tell("Session detached: exited");
+  EXPECT_EQ(remembered(), "") << "it has ended";
+  open_in_another_window("p1");
+  tell("");
+  EXPECT_EQ(remembered(), "p1");
 }
 
 TEST(Corvel, TheWheelScrollsTheHistoryAndTypingComesBack) {

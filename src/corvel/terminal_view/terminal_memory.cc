@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "corvel/profile/warn.h"
+#include "corvel/servers/remembered_terminal.h"
 
 namespace corvel {
 
@@ -34,6 +35,22 @@ void TerminalMemory::forget() {
   last_.reset();
 }
 
+void TerminalMemory::forget_ended(const ConnectedBrain& brain, const std::string& pane) {
+  if (!profile_) return;
+  const mux_proto::ServerHello& hello = brain.connection->server_hello();
+  profile_->writer.write(
+      [store = &profile_->last_active, uuid = hello.instance_uuid, boot = hello.boot_id, pane] {
+        forget_terminal(*store, [&](const ResumeBinding& saved) {
+          return saved.uuid == uuid && saved.boot == boot && saved.pane == pane;
+        });
+      });
+}
+
+static bool has_saved(const StateStore& store, const headless::LastActive& what) {
+  auto saved = store.load<headless::LastActive>();
+  return saved && *saved && (*saved)->value == what;
+}
+
 base::Receiver<bool> TerminalMemory::save(headless::LastActive what) {
   auto [answer, is_saved] = base::channel<bool>(1);
   if (!profile_) {
@@ -42,7 +59,7 @@ base::Receiver<bool> TerminalMemory::save(headless::LastActive what) {
   }
   profile_->writer.write([answer = std::move(answer), what = std::move(what), newest = newest_,
                           number = ++*newest_, store = &profile_->last_active] {
-    bool is_done = *newest != number;
+    bool is_done = *newest != number || has_saved(*store, what);
     if (!is_done) {
       store->claim_or_warn();
       is_done = store->save_checked(what).has_value();

@@ -1,7 +1,8 @@
 // Which terminal the next start opens, and which one this window comes back to.
 //
 // A terminal that is being restored is only believed once its first screen was painted and it
-// turned out to be the one that was left. From then on every pane that is shown is remembered.
+// turned out to be the one that was left. From then on every pane that is shown is remembered. Of
+// several windows the one that was used last counts.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -45,6 +46,12 @@ class TerminalMemory {
   /// In this window. The next start still knows.
   void forget();
 
+  /// The user is in this window again, and may have been in another one's terminal meanwhile.
+  void save_again() {
+    if (last_ && !awaited_) save(last_->terminal);
+  }
+  /// A pane has ended: the next start doesn't look for it, but still for another window's.
+  void forget_ended(const ConnectedBrain& brain, const std::string& pane);
   /// The next start opens no terminal. The answer tells whether that could be kept.
   base::Receiver<bool> save_servers_list() { return save(headless::ServersList()); }
 

@@ -15,6 +15,11 @@ ActivePaneKey key(std::string pane) {
   return {1, {"local", "u", std::move(pane)}};
 }
 
+headless::LastActive remembered(ProfileState& profile) {
+  profile.writer.wait();
+  return profile.last_active.load<headless::LastActive>().value().value().value;
+}
+
 TEST(TerminalMemory, BelievesARestoredTerminalOnceItWasPainted) {
   Worker worker;
   TerminalMemory memory(nullptr);
@@ -46,15 +51,30 @@ TEST(TerminalMemory, TheNextStartOpensWhatWasShownLast) {
   TerminalMemory memory(profile);
   for (std::string pane : {"p1", "p2", "p3"})
     EXPECT_TRUE(memory.note_painted({key(pane), worker.binding(pane)}, {}));
-  profile->writer.wait();
-  auto saved = profile->last_active.load<headless::LastActive>();
-  ASSERT_TRUE(saved && *saved);
-  EXPECT_EQ((*saved)->value, headless::LastActive(worker.binding("p3")));
+  EXPECT_EQ(remembered(*profile), headless::LastActive(worker.binding("p3")));
 
   EXPECT_TRUE(*memory.save_servers_list().recv());
+  EXPECT_EQ(remembered(*profile), headless::LastActive(headless::ServersList()));
   std::filesystem::remove(last_active_path(folder.path()));
   std::filesystem::create_directory(last_active_path(folder.path()));
   EXPECT_FALSE(*memory.save_servers_list().recv());
+}
+
+TEST(TerminalMemory, OfTwoWindowsTheOneThatWasUsedLastCounts) {
+  testing::TempFolder folder;
+  std::shared_ptr<ProfileState> profile = take_start_locks(folder.path());
+  Worker worker;
+  TerminalMemory memory(profile), other(profile);
+  const headless::LastActive servers = headless::ServersList();
+  EXPECT_TRUE(other.note_painted({key("p2"), worker.binding("p2")}, {}));
+  EXPECT_TRUE(memory.note_painted({key("p1"), worker.binding("p1")}, {}));
+  memory.forget_ended(*worker.connected, "p1");
+  EXPECT_EQ(remembered(*profile), servers);
+
+  other.save_again();
+  EXPECT_EQ(remembered(*profile), headless::LastActive(worker.binding("p2")));
+  memory.forget_ended(*worker.connected, "p1");
+  EXPECT_EQ(remembered(*profile), headless::LastActive(worker.binding("p2")));
 }
 
 }  // namespace
