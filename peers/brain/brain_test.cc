@@ -98,7 +98,8 @@ struct BrainTest : testing::Test {
   BrainTest() {
     setenv("HOME", home.path().c_str(), 1);
     setenv("SHELL", "/bin/sh", 1);
-    brain = Brain::start(instance, start_shells({"PS1=> ", "PATH=/usr/bin:/bin"})).value();
+    brain = Brain::start(instance, start_shells({"PS1=> ", "PATH=/usr/bin:/bin", "STY=1.screen"}))
+                .value();
     thread = std::thread([this] { brain->run(); });
   }
   ~BrainTest() {
@@ -115,7 +116,7 @@ TEST_F(BrainTest, ClientsShareAShellThatOutlivesThem) {
   auto first = std::make_unique<Client>();
   std::string pane = first->create_space();
   auto shown = first->open(pane, {.cols = 60, .rows = 20});
-  first->type("echo $TERM $((6 * 7)); stty size; pwd\n");
+  first->type("echo $STY$TERM $((6 * 7)); stty size; pwd\n");
   shows(*shown, "xterm-256color 42\n20 60\n" + home.path() + "\n>");
 
   Client second;

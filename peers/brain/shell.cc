@@ -8,7 +8,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <filesystem>
 
@@ -22,11 +21,21 @@ using base::Result;
 using platform::Descriptor;
 using platform::PseudoTerminal;
 
-/// They tell of the terminal in which the brain was started.
-constexpr std::array<std::string_view, 10> foreign_variables = {
-    "TERM",        "COLORTERM", "TERM_PROGRAM", "TERM_PROGRAM_VERSION",
-    "VTE_VERSION", "WINDOWID",  "TMUX",         "TMUX_PANE",
-    "COLUMNS",     "LINES"};
+/// They tell of the terminal in which the brain was started. Programs would talk to that one, or
+/// draw as only that one can. What a user sets for those terminals is not among them.
+constexpr std::string_view foreign_variables[] = {
+    // Its kind, size, colours and device
+    "TERM", "TERMCAP", "TERM_PROGRAM", "TERM_PROGRAM_VERSION", "TERM_SESSION_ID", "LC_TERMINAL",
+    "LC_TERMINAL_VERSION", "COLUMNS", "LINES", "COLORTERM", "COLORFGBG", "WINDOWID", "GPG_TTY",
+    "SHLVL",
+    // Terminals
+    "VTE_VERSION", "GNOME_TERMINAL_SCREEN", "GNOME_TERMINAL_SERVICE", "XTERM_VERSION",
+    "XTERM_SHELL", "XTERM_LOCALE", "KONSOLE_VERSION", "KONSOLE_DBUS_SERVICE",
+    "KONSOLE_DBUS_SESSION", "KONSOLE_DBUS_WINDOW", "KITTY_WINDOW_ID", "KITTY_PID",
+    "KITTY_PUBLIC_KEY", "KITTY_LISTEN_ON", "KITTY_INSTALLATION_DIR",
+    // Multiplexers, and editors with a terminal in them
+    "TMUX", "TMUX_PANE", "STY", "WINDOW", "ZELLIJ", "ZELLIJ_SESSION_NAME", "ZELLIJ_PANE_ID",
+    "INSIDE_EMACS", "NVIM", "VIM_TERMINAL"};
 
 std::string folder_of(pid_t process) {
   std::error_code error;
