@@ -176,6 +176,43 @@ TEST_F(BrainTest, ItsDeltasLeadToItsState) {
   }
 }
 
+TEST_F(BrainTest, WhatAProgramReportsEndsWithIt) {
+  Client client;
+  auto shown = client.open(client.create_space());
+  auto told = [&] {
+    json::Value session = client.ask("session.subscribe", json::Object{});
+    return session.find("snapshot")->find("panes")->array()->front();
+  };
+  auto state = [&] {
+    json::Value pane = told();
+    const std::string* state = pane.find("program_status")->find_string("state");
+    return state ? *state : "none";
+  };
+  auto type = [&](std::string_view keys, std::string_view expected) {
+    client.type(keys);
+    EXPECT_TRUE(await([&] { return state() == expected; })) << keys << " leads to " << state();
+  };
+  // It waits for a file with the name of its state.
+  testing::write_file(home / "tell", R"(printf "\033]7501;state=$1\033\\"
+until [ -e "$1" ]; do sleep 0.05; done)");
+  constexpr const char *interrupt = "\x03", *suspend = "\x1a";
+
+  type("sh tell blocked\n", "blocked");
+  type(suspend, "none");
+  type("fg\n", "blocked");
+  type(interrupt, "none");
+  type("sh -i\n", "none");
+  type("sh tell working | cat\n", "working");
+  type(interrupt, "none");
+  type("exit\n", "none");
+
+  type("sh tell error\n", "error");
+  testing::write_file(home / "error", "");
+  EXPECT_TRUE(await([&] { return *told().find("at_prompt") == json::Value(true); }));
+  EXPECT_EQ(state(), "error") << "nobody knows yet";
+  type("\n", "none");
+}
+
 TEST_F(BrainTest, OnlyWhatAPersonSawIsClosed) {
   Client client;
   json::Value created = client.ask("space.create", json::Object{});

@@ -20,6 +20,11 @@ static constexpr std::chrono::milliseconds look_delay{100};
 /// How long the loop stays awake after a key for what the program answers.
 static constexpr std::chrono::microseconds usual_echo{200};
 
+static bool is_busy(const std::optional<headless::ProgramStatus>& status) {
+  using enum headless::ProgramState;
+  return status && (status->state == Working || status->state == Blocked);
+}
+
 Pane::Pane(std::unique_ptr<Program> program, platform::TerminalSize size, headless::PaneInfo info)
     : program_(std::move(program)), info_(std::move(info)), screen_(size) {}
 
@@ -32,6 +37,7 @@ void Pane::detach(Attachment* attachment) {
 
 void Pane::type(Input input, uint64_t typist, Instant now) {
   if (end_text_) return input.from->input_dropped(input.seq, 0, *end_text_);
+  is_answered_ = true;
   input_.add(std::move(input), typist);
   write_input(now);
   echo_until_ = now + usual_echo;
@@ -102,7 +108,10 @@ bool Pane::read_output(Instant now) {
   }
   echo_until_ = {};
   std::string_view output(buffer.data(), *count);
-  screen_.feed(output);
+  if (screen_.feed(output)) {
+    program_->note_report();
+    is_answered_ = false;
+  }
   output_.append(output);
   if (!next_look_) next_look_ = now + look_delay;
   if (std::string answers = screen_.take_answers(); !answers.empty()) {
@@ -129,6 +138,9 @@ void Pane::look_around() {
   info_.at_prompt = activity.at_prompt;
   info_.terminal_title = info_.terminal_title_stripped = known(screen_.window_title());
   info_.program_status = screen_.status();
+  // A program that was killed neither works nor waits. How one has ended, people want to know.
+  if (activity.reporter_has_left && (is_answered_ || is_busy(info_.program_status)))
+    info_.program_status.reset();
   if (before != std::tie(info_.cwd, info_.foreground_cwd, info_.at_prompt, info_.terminal_title,
                          info_.program_status)) {
     changed_ = true;

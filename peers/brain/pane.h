@@ -76,6 +76,7 @@ class Pane {
   std::optional<std::string> end_text_;
   base::Instant quiet_until_;  // nobody has the terminal's other end open
   base::Instant echo_until_;
+  bool is_answered_ = false;  // somebody has typed since the program reported its state
   bool changed_ = false;
   std::optional<base::Instant> next_look_;
 };

@@ -38,12 +38,16 @@ class Program {
   /// None while it runs.
   virtual std::optional<int> exit_code() { return {}; }
 
+  /// Whoever has the terminal now has just reported its state.
+  virtual void note_report() {}
   /// What the person would see in the shell now.
   struct Activity {
     /// Where the shell is, and what runs in it; empty where that can't be seen.
     std::string folder;
     std::string foreground_folder;
     bool at_prompt = false;
+    /// Whoever reported its state last has ended, or was suspended.
+    bool reporter_has_left = false;
   };
   virtual Activity activity() { return {}; }
 };

@@ -48,17 +48,22 @@ Screen::Screen(platform::TerminalSize size)
     : term_(size.columns, size.lines, {.history = history_lines, .kitty_keyboard = true}, *this),
       shadow_(ondrel_vt::OscInterest::Agent) {}
 
-void Screen::feed(std::string_view output) {
+bool Screen::feed(std::string_view output) {
   window_ = nullptr;  // the user may have chosen another
   feed_shadow_bytes(shadow_, output);
+  bool has_reported = false;
   for (const ondrel_vt::ShadowEvent& event : shadow_.output.events) {
-    if (auto* report = std::get_if<ondrel_vt::AgentStatus>(&event)) status_ = status_of(*report);
+    auto* report = std::get_if<ondrel_vt::AgentStatus>(&event);
+    if (!report) continue;
+    status_ = status_of(*report);
+    has_reported = true;
   }
   shadow_.output.events.clear();
   parser_.feed(term_, output);
   // Nobody looks at this screen, so that half an update does no harm. And a client that
   // comes in the middle of one must be shown something.
   parser_.stop_sync(term_);
+  return has_reported;
 }
 
 bool Screen::resize(platform::TerminalSize size, CellSize cell) {

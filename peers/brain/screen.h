@@ -28,7 +28,8 @@ class Screen : private brindle_terminal::TermListener {
  public:
   explicit Screen(platform::TerminalSize size);
 
-  void feed(std::string_view output);
+  /// Has the program reported its state in it?
+  bool feed(std::string_view output);
   /// Changes nothing and returns false for a size that no terminal has.
   bool resize(platform::TerminalSize size, CellSize cell);
   platform::TerminalSize size() const { return {term_.columns(), term_.lines()}; }

@@ -9,9 +9,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <filesystem>
 
 #include "peers/brain/read_ahead.h"
+#include "platform/os/disk.h"
 #include "platform/os/environment.h"
 
 namespace brain {
@@ -40,6 +42,17 @@ constexpr std::string_view foreign_variables[] = {
 std::string folder_of(pid_t process) {
   std::error_code error;
   return std::filesystem::read_symlink(fmt::format("/proc/{}/cwd", process), error).string();
+}
+
+/// 0 where it's gone.
+pid_t parent_of(pid_t process) {
+  const std::string stat =
+      platform::read_file(fmt::format("/proc/{}/stat", process)).value_or(std::string());
+  pid_t parent = 0;
+  const size_t end_of_name = stat.rfind(')');
+  if (end_of_name != std::string::npos)
+    (void)std::sscanf(stat.c_str() + end_of_name, ") %*c %d", &parent);
+  return parent;
 }
 
 class Shell : public Program {
@@ -75,9 +88,21 @@ class Shell : public Program {
   }
   std::optional<int> exit_code() override { return terminal_.exit_code().value_or(std::nullopt); }
 
+  void note_report() override {
+    reporter_ = tcgetpgrp(number());
+    starter_ = parent_of(reporter_);
+    reporter_has_left_ = false;
+  }
   Activity activity() override {
-    pid_t foreground = tcgetpgrp(number());
-    return {folder_of(terminal_.id()), folder_of(foreground), foreground == terminal_.id()};
+    const pid_t foreground = tcgetpgrp(number());
+    const bool at_prompt = foreground == terminal_.id();
+    // Only a shell that has its terminal back tells: an agent may lend its own to other programs.
+    if (foreground == reporter_) {
+      reporter_has_left_ = false;
+    } else if (at_prompt || foreground == starter_) {
+      reporter_has_left_ = true;
+    }
+    return {folder_of(terminal_.id()), folder_of(foreground), at_prompt, reporter_has_left_};
   }
 
  private:
@@ -86,6 +111,10 @@ class Shell : public Program {
   PseudoTerminal terminal_;
   Descriptor end_;
   std::unique_ptr<ReadAhead> output_;
+  // Groups of processes: whoever reported its state last, and the shell that started it.
+  pid_t reporter_ = 0;
+  pid_t starter_ = 0;
+  bool reporter_has_left_ = false;
 };
 
 std::string shell_path() {
