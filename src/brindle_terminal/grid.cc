@@ -17,6 +17,7 @@ void Grid::scroll_up(int top, int bottom, int count) {
     if (eviction_observer) show_evicted(count);
     if (display_offset_ != 0) display_offset_ = std::min(display_offset_ + count, history_limit());
     rows_.advance(count);
+    passed_lines_ += static_cast<uint64_t>(count);
     // The lines below the region stay where they were.
     if (bottom < lines()) rows_.rotate(bottom - count, lines(), lines() - bottom);
   } else {

@@ -4,6 +4,7 @@
 // negative ones, down to -history_size(). A terminal has two grids, of which only the
 // primary one keeps a history.
 #pragma once
+#include <cstdint>
 #include <functional>
 
 #include "brindle_terminal/cursor.h"
@@ -24,6 +25,8 @@ class Grid {
   /// How many rows the history has room for. They are more than it was made for while the
   /// screen is narrower than before and needs several rows for a line of the history.
   int history_limit() const { return rows_.history_limit(); }
+  /// How many lines have ever gone from the screen into the history.
+  uint64_t passed_lines() const { return passed_lines_; }
   /// How many lines the view is scrolled back into the history; 0 shows the screen.
   int display_offset() const { return display_offset_; }
 
@@ -67,6 +70,7 @@ class Grid {
   int widest_;         // the most columns that there ever were
   int history_lines_;  // that the history is made for
   int display_offset_ = 0;
+  uint64_t passed_lines_ = 0;
   RowRing rows_;
 };
 

@@ -151,13 +151,16 @@ class Flow {
   std::optional<FlowItem> set_alone(const ShownSpan& span, Size size);
   std::optional<int> top_of_large(const FormulaImage& image, RowRange own, int wanted) const;
   void set_lines(ByteRange text);
+  /// With a row more on both sides, whose formulas may need room.
+  bool is_in_view(ByteRange line) const {
+    return rows_.row_of(line.start) <= snapshot_.view_end &&
+           rows_.row_of(line.end) + 1 >= snapshot_.view_row;
+  }
 
   const JoinedRows& rows_;
   const MathSnapshot& snapshot_ = rows_.snapshot;
   const std::span<const ShownSpan> spans_;
   const Room room_;
-  /// The first that may hold a formula: half of one is never seen.
-  const size_t first_row_ = snapshot_.shows_extra_rows ? 0 : snapshot_.extra_rows;
   std::vector<FlowItem> items_;
   /// Where the last large formula ends.
   int ink_end_ = std::numeric_limits<int>::min() / 2;
@@ -193,13 +196,12 @@ std::vector<FlowItem> Flow::set_group(std::span<const ShownSpan> group) {
 
 std::optional<FlowItem> Flow::set_alone(const ShownSpan& span, Size size) {
   const auto& formula = size == Size::Large ? span.formula : span.small;
-  const RowRange own{std::max(span.own_rows.first, first_row_), span.own_rows.end};
+  const RowRange own = span.own_rows;
   if (own.is_empty() || !formula->image) return std::nullopt;
   const FormulaImage& image = *formula->image;
-  // Only the lowest block can be moved sideways.
-  if (room_ == Room::OwnRows && image.width > snapshot_.width_px) return std::nullopt;
+  // Rounded down also where it's less than 0, so that no formula moves by a pixel.
   const int wanted =
-      (snapshot_.row_top(own.first) + snapshot_.row_top(own.end) - ink_height(image)) / 2;
+      (snapshot_.row_top(own.first) + snapshot_.row_top(own.end) - ink_height(image)) >> 1;
   const std::optional<int> top = size == Size::Large
                                      ? top_of_large(image, own, wanted)
                                      : top_in_rows(*formula, own, wanted, snapshot_);
@@ -213,8 +215,7 @@ std::optional<FlowItem> Flow::set_alone(const ShownSpan& span, Size size) {
 /// As near to `wanted` as there is room in its rows and the blank ones beside them.
 std::optional<int> Flow::top_of_large(const FormulaImage& image, RowRange own, int wanted) const {
   const RowRange rows = with_blank_rows(own, rows_);
-  const int highest = std::max(snapshot_.row_top(std::max(rows.first, first_row_)),
-                               ink_end_ + snapshot_.free_edge());
+  const int highest = std::max(snapshot_.row_top(rows.first), ink_end_ + snapshot_.free_edge());
   const int lowest = room_ == Room::Below ? std::numeric_limits<int>::max()
                                           : snapshot_.row_top(rows.end) - ink_height(image);
   if (highest > lowest) return std::nullopt;
@@ -229,7 +230,7 @@ void Flow::set_lines(ByteRange text) {
   while (!text.is_empty()) {
     const ByteRange line{text.start, std::min(rows_.line_at(text.start).end, text.end)};
     text.start = line.end + 1;
-    if (base::is_blank(rows_.part(line))) continue;
+    if (base::is_blank(rows_.part(line)) || !is_in_view(line)) continue;
     for (FlowItem& item : set_line(rows_, line, {first_from(line.start), first_from(line.end)}))
       items_.push_back(std::move(item));
   }

@@ -54,8 +54,6 @@ using Formulas = std::vector<std::shared_ptr<const Formula>>;
 /// Where formulas find room. Those that don't stay text.
 enum class Room : uint8_t {
   OwnRows,
-  /// Likewise, but the block can be moved sideways if one is too wide.
-  Scrolled,
   /// There are blank rows below it.
   Below,
 };

@@ -5,13 +5,13 @@
 //   screen.update(content, layout, cache);         // in each frame
 //   FormulaFrame frame = screen.place(metrics);
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 
 #include "corvel/formulas/find_blocks.h"
-#include "corvel/formulas/history_above.h"
+#include "corvel/formulas/lines_around.h"
 #include "corvel/formulas/placement.h"
-#include "corvel/formulas/reader.h"
 #include "corvel/formulas/seen_text.h"
 #include "corvel/formulas/take_snapshot.h"
 
@@ -19,43 +19,47 @@ namespace corvel {
 
 class FormulaScreen {
  public:
-  /// Under the terminal's lock.
-  void read(const headless::TerminalState& terminal, const headless::ScreenContent& content,
+  /// Under the terminal's lock. Returns whether the formulas may be others than before.
+  bool read(const headless::TerminalState& terminal, const headless::ScreenContent& content,
             bool changed) {
-    history_.read(terminal, content, changed, reader.wanted_rows);
+    return lines_.read(terminal, content, changed);
   }
   /// Formulas that the cache doesn't have yet wait in it, and are text until then.
   void update(const headless::ScreenContent& content, const FormulaLayout& layout,
               FormulaCache& cache);
   FormulaFrame place(const CellMetrics& metrics) const {
-    return place_blocks(found_.blocks, snapshot_, metrics, reader);
+    return place_blocks(found_.blocks, snapshot_, metrics);
   }
-  SeenText text_of(const MathBlock& block) const { return {block, snapshot_, reader}; }
-  /// What is marked anywhere on the screen, as it is to be copied.
-  std::optional<std::string> selected_text(const ScreenViewState& view) const {
-    return selection_text_from_rows(view.selection, view.content.rows, history_.lines());
-  }
+  SeenText text_of(const MathBlock& block) const { return {block, snapshot_}; }
 
-  FormulaReader reader;
+  /// The text is wanted as it is.
+  bool shows_source = false;
 
-  /// By device pixels, upwards for more than 0. False where it can't be scrolled that way.
-  bool scroll(const FormulaPlacement& panel, int pixels);
-  /// The same for a formula that is wider than the panel, at this height in the block.
-  bool scroll_sideways(const FormulaPlacement& panel, int y, int pixels);
-  /// How far the terminal has to be scrolled back to show what the reader sees.
-  int lines_above(const FormulaPlacement& panel) const;
+  /// Moves the formula at this height in the block by device pixels, to the right for more than 0.
+  /// False where it has room, or can't be moved that way.
+  bool move_sideways(const MathBlock& block, int y, int pixels);
 
  private:
   struct Key {
-    uint64_t history = 0;
+    uint64_t lines = 0;
     uint64_t cache = 0;
     FormulaLayout layout;
     friend bool operator==(const Key&, const Key&) = default;
   };
+  /// The line in which a formula begins that was moved to the left.
+  struct Moved {
+    uint64_t line = 0;
+    int pixels = 0;
+  };
+  /// How much of a formula has no room beside the rest.
+  int overhang(const FlowItem& item) const {
+    return item.formula ? std::max(item.width - static_cast<int>(snapshot_.width_px), 0) : 0;
+  }
 
-  HistoryAbove history_;
-  HistoryAbove::Context context_;
+  LinesAround lines_;
+  uint64_t terminal_ = 0;
   std::optional<Key> key_;
+  std::optional<Moved> moved_;
   MathSnapshot snapshot_;
   FoundMath found_;
 };

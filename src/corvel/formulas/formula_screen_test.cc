@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <iterator>
+#include <map>
 #include <random>
 
 #include "corvel/formulas/testing/formula_desk.h"
@@ -138,14 +140,14 @@ TEST(FormulaScreen, LeavesTextThatIsNoFormulaOrDoesNotFit) {
   EXPECT_EQ(seen_after("$$x$$"), "") << "being typed";
 }
 
-TEST(FormulaScreen, ShowsBlocksAboveTheLowestOnlyWhereTheyFit) {
+TEST(FormulaScreen, ShowsSeveralBlocks) {
   const std::string lowest = "$ b\n\\(y\\)\n$ ";
   EXPECT_EQ(seen_after("$ a\n\\(x\\)\n" + lowest), "0,61 [y]\n0,21 [x]\n");
   EXPECT_EQ(seen_after("$ a\n$$\\frac{a}{b}$$\n" + lowest), "0,61 [y]\n145,18 [\\frac{a}{b}]\n");
   EXPECT_EQ(seen_after("$ a\n\n$$\n\\frac{a}{b}\n$$\n" + lowest),
             "0,121 [y]\n135,50 [\n\\frac{a}{b}\n]\n");
-  EXPECT_EQ(seen_after("$ a\n$$" + std::string(41, 'X') + "$$\n" + lowest), "0,81 [y]\n")
-      << "too wide";
+  const std::string wide(41, 'X');
+  EXPECT_EQ(seen_after("$ a\n$$" + wide + "$$\n" + lowest), "0,81 [y]\n0,30 [" + wide + "]\n");
 }
 
 TEST(FormulaScreen, ReadsOnlyPlainText) {
@@ -267,116 +269,197 @@ TEST(FormulaScreen, TypesetsEachFormulaOnceWhileTextScrollsBy) {
   EXPECT_EQ(desk.typeset, 100);
 }
 
-TEST(FormulaScreen, KeepsAFormulaWhoseFirstLineHasScrolledAway) {
-  FormulaDesk desk(40, 5);
-  desk.print("\n\n$$\n\\frac{a}{b}\n$$\nend\n");
-  const std::string formula = "[\n\\frac{a}{b}\n]\n";
-  EXPECT_EQ(desk.seen(), "135,10 " + formula + "0,60 end\n");
-  desk.print("\n");
-  EXPECT_EQ(desk.seen(), "135,0 " + formula + "0,40 end\n") << "it makes do with what is left";
-  desk.print("$ b\n\\(y\\)\n");
-  EXPECT_EQ(desk.seen(), "0,61 [y]\n") << "nothing of it is left";
-}
-
 TEST(FormulaScreen, StartsAnewForAnotherTerminal) {
   FormulaDesk desk(40, 5);
   desk.print("\\(x\\)\n");
-  desk.screen.reader.shows_source = true;
+  desk.screen.shows_source = true;
   desk.terminal = headless::Terminal::create(40, 5).value();
   desk.print("text\n");
   EXPECT_EQ(desk.seen(), "");
-  EXPECT_FALSE(desk.screen.reader.shows_source);
+  EXPECT_FALSE(desk.screen.shows_source);
 }
 
-// ---- Somebody reads ----
+// ---- The terminal scrolls ----
 
-class FormulaReaderTest : public testing::Test {
+/// The formulas that are seen, by their source: where they are in the text, and their height.
+using Places = std::map<std::string, std::array<int, 3>>;
+Places places(const FormulaDesk& desk) {
+  Places places;
+  auto take = [&](const FormulaPlacement& placed) {
+    for (const FlowItem& item : placed.block->items) {
+      const int y = placed.top + item.y - placed.offset - 20 * desk.view.scrollback();
+      if (item.formula && placed.shows(item))
+        EXPECT_TRUE(places.emplace(item.text, std::array{item.x, y, item.height}).second);
+    }
+  };
+  if (desk.frame.panel) take(*desk.frame.panel);
+  std::ranges::for_each(desk.frame.blocks, take);
+  return places;
+}
+
+/// Each kind of formula over and over, but none of them twice.
+std::string long_answer() {
+  std::string answer;
+  for (int part = 0; part < 12; ++part)
+    answer += fmt::format(
+        "## Part {0}\n\nThe \\(a_{{{0}}}\\) of all that is seen (\\(b_{{{0}}}\\)) is in no row "
+        "longer than \\(c_{{{0}}}\\) rows.\n\n\\[\nd_{{{0}}} = \\frac{{a}}{{b}}\n\\]\n\nand\n\n"
+        "$$e_{{{0}}} = \\frac{{a}}{{b}}$$\n\n$$f_{{{0}}} = \\frac{{a}}{{b}}$$\n\n"
+        "```python\n# code: \\(code_{{{0}}}\\)\n\nof \\(code_{{{0}}}\\) lines\n```\n"
+        "1. $$g_{{{0}}}$$\n2. \\(h_{{{0}}}\\)\n$$i_{{{0}}}$$\n\n",
+        part);
+  return answer;
+}
+
+class ScrolledFormulas : public testing::Test {
  protected:
-  /// A paragraph of 12 lines on 5 rows, the last of which is a prompt.
-  FormulaReaderTest() {
-    for (int line = 0; line < 12; ++line) desk.print(fmt::format("line {} \\(x\\)\n", line));
-    desk.print("$ ");
-  }
-  bool scroll(int pixels) {
-    const bool moved = desk.screen.scroll(*desk.frame.panel, pixels);
-    desk.show();
-    return moved;
-  }
-  std::string first_line() {
-    const std::string text = desk.seen();
-    return text.substr(0, text.find('\n'));
-  }
+  static constexpr int rows = 11;
 
-  FormulaDesk desk{40, 5};
+  /// A line further. What is in view before and afterwards stays where it is in the text.
+  void turn_wheel(int lines) {
+    const Places before = places(desk);
+    const int old_top = -20 * desk.view.scrollback();
+    desk.scroll(lines);
+    const Places now = places(desk);
+    const int top = std::max(old_top, -20 * desk.view.scrollback());
+    for (const auto& [some, others] : {std::pair(&before, &now), std::pair(&now, &before)}) {
+      for (const auto& [formula, place] : *some) {
+        const auto found = others->find(formula);
+        const bool stays = place[1] >= top && place[1] + place[2] <= top + 20 * (rows - 1);
+        if (found != others->end() || stays)
+          ASSERT_TRUE(found != others->end() && found->second == place)
+              << formula << " at " << place[0] << "," << place[1] << ", " << desk.view.scrollback()
+              << " lines back\n"
+              << desk.seen();
+      }
+    }
+  }
+  int history() { return desk.terminal->lock()->term().grid().history_size(); }
+
+  FormulaDesk desk{40, rows};
 };
 
-TEST_F(FormulaReaderTest, GoesUpToTheBeginningAndBackToTheEnd) {
-  EXPECT_EQ(first_line(), "0,0 line 8 ");
-  EXPECT_TRUE(scroll(30));
-  EXPECT_EQ(first_line(), "0,-10 line 6 ") << "out of the history";
-  EXPECT_EQ(desk.screen.lines_above(*desk.frame.panel), 2);
-  EXPECT_TRUE(scroll(1000));
-  EXPECT_EQ(first_line(), "0,0 line 0 ");
-  EXPECT_FALSE(scroll(30)) << "the terminal scrolls on";
-  EXPECT_EQ(desk.screen.lines_above(*desk.frame.panel), 8);
-  EXPECT_TRUE(scroll(-30));
-  EXPECT_EQ(first_line(), "0,-10 line 1 ");
-  EXPECT_TRUE(scroll(-1000));
-  EXPECT_EQ(first_line(), "0,0 line 8 ");
-  EXPECT_FALSE(desk.screen.reader.is_reading());
-  EXPECT_FALSE(scroll(-30));
+TEST_F(ScrolledFormulas, StayWhereTheyAreInTheText) {
+  desk.print(long_answer() + "$ ");
+  for (int columns : {40, 33}) {
+    ASSERT_TRUE(desk.terminal->lock()->resize(columns, rows));
+    desk.layout.metrics.cols = static_cast<uint16_t>(columns);
+    desk.show();
+    const Places at_the_end = places(desk);
+    Places all;
+    for (int lines : {1, -1}) {
+      for (int i = history(); i > 0; --i) {
+        ASSERT_NO_FATAL_FAILURE(turn_wheel(lines));
+        all.merge(places(desk));
+      }
+    }
+    EXPECT_EQ(places(desk), at_the_end);
+    EXPECT_EQ(all.size(), 12u * 9) << "each was seen, and no code";
+  }
 }
 
-TEST_F(FormulaReaderTest, HasNothingToScrollWhereTheParagraphBeginsInView) {
-  desk.print("\x1b[2J\x1b[Hone\n\n\\(x\\)\n$ ");
-  EXPECT_FALSE(scroll(30));
-  EXPECT_FALSE(desk.screen.reader.is_reading());
+TEST_F(ScrolledFormulas, StayWhileAnAnswerGrows) {
+  const std::string answer = long_answer();
+  const size_t half = answer.size() / 2;
+  desk.print(answer.substr(0, half));
+  desk.scroll(12);
+  const std::string seen = desk.seen();
+  for (size_t at = half; at < answer.size(); at += 7) {
+    desk.print(answer.substr(at, 7));
+    ASSERT_EQ(desk.seen(), seen);
+  }
+  for (int i = history(); i > 0; --i) ASSERT_NO_FATAL_FAILURE(turn_wheel(-1));
 }
 
-TEST_F(FormulaReaderTest, StaysUntilTheNextLine) {
-  scroll(30);
-  desk.print("ls");
-  EXPECT_EQ(first_line(), "0,-10 line 6 ") << "typing changes nothing";
-  desk.screen.reader.shows_source = true;
-  desk.print("\nfile \\(y\\)\n$ ");
-  EXPECT_FALSE(desk.screen.reader.is_reading());
-  EXPECT_TRUE(desk.screen.reader.shows_source) << "but this is for good";
-}
-
-TEST_F(FormulaReaderTest, HidesNoNewText) {
-  FormulaDesk desk(40, 12);
-  desk.print("\x1b[?1049h\x1b[Hmean \\(x\\)\n\n$$y$$\n\nwhere \\(n\\)\n$ ");
-  desk.screen.reader.place = FormulaReader::Place();
-  desk.print("\x1b[6;1Hcounts\n$ ");
-  EXPECT_TRUE(desk.screen.reader.place) << "the text has grown";
-  EXPECT_TRUE(desk.seen().ends_with("0,100 counts\n")) << desk.seen();
-  desk.print("\x1b[H\x1b[2Jnew 1\nnew 2\n$ ");
+TEST_F(ScrolledFormulas, AreThereAsSoonAsTheirEndHasArrivedBelowTheView) {
+  desk.print(std::string(rows, '\n') + "\\[\n\\frac{a}{b}\n");
+  desk.scroll(2);
   EXPECT_EQ(desk.seen(), "");
-  EXPECT_FALSE(desk.screen.reader.is_reading());
+  desk.print("\\]");
+  EXPECT_EQ(desk.seen(), "") << "the line may go on";
+  desk.print("\n");
+  EXPECT_EQ(desk.seen(), "135,210 [\n\\frac{a}{b}\n]\n");
 }
 
-TEST_F(FormulaReaderTest, ForgetsTheLinesAboveTheViewWithItsPlace) {
-  FormulaDesk desk(40, 4);
-  desk.print("word\n\\[\n\\frac{a}{b}\n\\]\nend\n$ ");
-  const std::string before = desk.seen();
-  ASSERT_TRUE(before.ends_with("0,40 end\n")) << before;
-  ASSERT_TRUE(desk.screen.scroll(*desk.frame.panel, 30));
-  desk.show();
-  EXPECT_NE(desk.seen(), before);
-  desk.print("\x1b[3;1HEND\x1b[4;3H");
-  EXPECT_EQ(desk.seen(), before.substr(0, before.size() - 4) + "END\n");
+TEST_F(ScrolledFormulas, AreCutByTheEdgesLikePictures) {
+  desk.print(std::string(rows, '\n') + "\\[\n\\frac{a}{b}\n\\]\nof \\(\\frac{c}{d}\\)\n");
+  const std::string formula = "[\n\\frac{a}{b}\n]\n";
+  const std::string line = "0,180 of \n30,177 [\\frac{c}{d}]\n";
+  EXPECT_EQ(desk.seen(), "135,130 " + formula + line);
+  desk.scroll(2);
+  EXPECT_EQ(desk.seen(), "135,170 " + formula) << "the one below it only reaches into the view";
+  desk.scroll(2);
+  EXPECT_EQ(desk.seen(), "135,210 " + formula);
+  EXPECT_EQ(desk.frame.panel->source(), "\\[\n\\frac{a}{b}\n\\]") << "copied as a whole";
+  desk.print(std::string(8, '\n'));
+  desk.scroll(-rows - 1);
+  EXPECT_EQ(desk.seen(), "135,-30 " + formula + "0,20 of \n30,17 [\\frac{c}{d}]\n");
 }
 
-TEST_F(FormulaReaderTest, MovesAFormulaThatIsTooWide) {
-  desk.print("\x1b[2J\x1b[Habc\n$$" + std::string(45, 'X') + "$$\n$ ");
-  const FormulaPlacement panel = *desk.frame.panel;
-  const FlowItem& formula = panel.block->items.back();
-  EXPECT_FALSE(desk.screen.scroll_sideways(panel, 5, -100)) << "not the text above it";
-  EXPECT_TRUE(desk.screen.scroll_sideways(panel, formula.y, -10));
-  EXPECT_EQ(desk.screen.reader.sideways_offset(formula), 10);
-  EXPECT_TRUE(desk.screen.scroll_sideways(panel, formula.y, -100));
-  EXPECT_EQ(desk.screen.reader.sideways_offset(formula), 450 - 400);
-  EXPECT_FALSE(desk.screen.scroll_sideways(panel, formula.y, -100));
+/// Longer than the view.
+std::string code_block() {
+  std::string code = "```\n";
+  for (int line = 0; line < 20; ++line) code += "\\(code\\)\n";
+  return code + "```\n";
+}
+
+TEST_F(ScrolledFormulas, KnowWhichLinesOfTheHistoryAreCode) {
+  desk.print("\\(a\\)\n" + code_block() + "\\(b\\)\n");
+  EXPECT_TRUE(desk.seen().ends_with("[b]\n")) << desk.seen();
+  for (int i = history(); i > 0; --i) {
+    desk.scroll(1);
+    EXPECT_FALSE(desk.seen().contains("[code]")) << i;
+  }
+  EXPECT_TRUE(desk.seen().starts_with("0,1 [a]\n")) << desk.seen();
+
+  // The history loses the first line of the block, and nothing else of it.
+  const int lines = headless::Terminal::glass_history + rows - 21;
+  for (int line = 1; line < lines; ++line) desk.print("\n");
+  desk.scroll(headless::Terminal::glass_history);
+  EXPECT_EQ(desk.seen(), "");
+  desk.scroll(-rows);
+  EXPECT_TRUE(desk.seen().ends_with("[b]\n")) << desk.seen();
+}
+
+/// As programs do that keep a status line, and those that fill the screen.
+TEST_F(ScrolledFormulas, ComeAgainAfterACodeBlockHoweverItLeavesTheScreen) {
+  const std::string history(headless::Terminal::glass_history, '\n');
+  const std::string lines(rows, '\n');
+  for (const std::string& output :
+       {"\x1b[1;10r\x1b[10;1H" + lines, "\x1b[?1049h" + lines + "\x1b[?1049l" + lines}) {
+    desk.print(history + code_block());
+    desk.print(output);
+    desk.print("\\(a\\)\n");
+    EXPECT_EQ(desk.formulas(), 1u) << desk.seen();
+  }
+}
+
+TEST_F(ScrolledFormulas, ComeAgainAfterTheHistoryWasCleared) {
+  desk.print("$ cat\n" + code_block() + "$ clear\n");
+  desk.print("\x1b[H\x1b[2J\x1b[3J$ cat\n\\(a\\)\n$ ");
+  EXPECT_EQ(desk.seen(), "0,21 [a]\n");
+  for (int line = 0; line < rows; ++line) desk.print("\\(a\\)\n");
+  EXPECT_EQ(desk.formulas(), rows - 1u);
+}
+
+TEST_F(ScrolledFormulas, StayWhereTheyWereMovedIfTheyAreTooWide) {
+  const std::string wide = "$$" + std::string(45, 'X') + "$$\n";
+  desk.print("abc\n" + wide + "$ ls\n\\(a\\)\n$ " + std::string(rows - 6, '\n'));
+  auto wide_block = [&] { return desk.frame.blocks.at(0).block; };
+  auto move = [&](int y, int pixels) {
+    const bool has_moved = desk.screen.move_sideways(*wide_block(), y, pixels);
+    desk.show();
+    return has_moved;
+  };
+  EXPECT_FALSE(move(5, -100)) << "not the text above it";
+  EXPECT_TRUE(move(30, -10));
+  EXPECT_EQ(wide_block()->items.back().x, -10);
+  desk.print("\n\n");
+  EXPECT_EQ(wide_block()->items.back().x, -10);
+  desk.scroll(1);
+  EXPECT_TRUE(move(30, -100));
+  EXPECT_EQ(wide_block()->items.back().x, 400 - 450);
+  EXPECT_FALSE(move(30, -100));
 }
 
 }  // namespace

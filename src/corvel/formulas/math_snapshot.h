@@ -32,12 +32,11 @@ struct MathSnapshot {
   std::vector<MathRow> rows;
   /// -1 where none is seen.
   int cursor_row = -1;
-  /// So many rows lie above the view.
-  size_t extra_rows = 0;
-  /// Somebody has scrolled to them.
-  bool shows_extra_rows = false;
-  /// The text of the first row may have begun above it.
-  bool has_more_above = false;
+  /// Those in view, without `view_end`. The others only tell what reaches into it.
+  size_t view_row = 0;
+  size_t view_end = 0;
+  /// The number that the first row keeps wherever it's scrolled to.
+  uint64_t first_line = 0;
   bool alt_screen = false;
   bool mouse_mode = false;
 
@@ -52,10 +51,11 @@ struct MathSnapshot {
 
   /// Text leaves so much of its row free, above and below: a formula beside it may reach there.
   int free_edge() const { return static_cast<int>(line_height / 8); }
-  /// From the top of the view, where the terminal draws the row; less than 0 above it.
+  /// From the top of the view, where the terminal draws the row; less than 0 above it. Halves are
+  /// rounded up on both sides, so that nothing moves by a pixel when it leaves the view.
   int row_top(size_t row) const {
-    return static_cast<int>(
-        std::lround((static_cast<double>(row) - static_cast<double>(extra_rows)) * line_height));
+    const double rows = static_cast<double>(row) - static_cast<double>(view_row);
+    return static_cast<int>(std::floor(rows * line_height + 0.5));
   }
 };
 

@@ -2,66 +2,56 @@
 
 #include <algorithm>
 
+#include "math/typesetter.h"
+
 namespace corvel {
-namespace {
 
-class Placing {
- public:
-  Placing(const MathSnapshot& snapshot, const CellMetrics& metrics)
-      : snapshot_(snapshot), metrics_(metrics) {}
+bool FormulaPlacement::shows(const FlowItem& item) const {
+  const int edge = item.formula ? free_edge + math::FormulaPicture::margin : 0;
+  return item.y + item.height - edge > offset && item.y + edge < offset + height();
+}
 
-  /// Over its own rows, some of which may lie above the view.
-  std::optional<FormulaPlacement> place(const MathBlock& block) const {
-    std::optional<FormulaPlacement> placed = over_rows(block);
-    if (placed) show_from(std::max(-snapshot_.row_top(block.first_row), 0), *placed);
-    return placed;
+std::string_view FormulaPlacement::source() const {
+  ByteRange seen{block->text.size(), 0};
+  for (const FlowItem& item : block->items) {
+    if (shows(item))
+      seen = {std::min(seen.start, item.range.start), std::max(seen.end, item.range.end)};
   }
+  return std::string_view(block->text).substr(seen.start, seen.end - seen.start);
+}
 
-  std::optional<FormulaPlacement> panel(const MathBlock& block, const FormulaReader& reader) const {
-    std::optional<FormulaPlacement> placed = place(block);
-    if (!placed) return std::nullopt;
-    if (block.placement.rows_below > 0 && placed->height() < block.height) return std::nullopt;
-    if (reader.place)
-      show_from(reader.scroll_offset(block, std::max(block.height - placed->height(), 0)), *placed);
-    return placed;
-  }
-
- private:
-  int view_row(size_t row) const {
-    return static_cast<int>(row) - static_cast<int>(snapshot_.extra_rows);
-  }
-
-  std::optional<FormulaPlacement> over_rows(const MathBlock& block) const {
-    const size_t below = block.placement.rows_below;
-    const int first = std::max(view_row(below > 0 ? block.end_row : block.first_row), 0);
-    const int end = std::min<int>(view_row(block.end_row + below), metrics_.rows);
-    if (first >= end) return std::nullopt;
-    return FormulaPlacement{.block = &block,
-                            .top = static_cast<int>(metrics_.row_top(first)),
-                            .bottom = static_cast<int>(metrics_.row_top(end))};
-  }
-
-  void show_from(int offset, FormulaPlacement& placed) const {
-    placed.offset = offset;
-    placed.free_above = offset == 0 ? snapshot_.free_edge() : 0;
-    const bool is_end = offset + placed.height() >= placed.block->height;
-    placed.free_below = is_end ? snapshot_.free_edge() : 0;
-  }
-
-  const MathSnapshot& snapshot_;
-  const CellMetrics& metrics_;
-};
-
-}  // namespace
+/// Over its own rows, some of which may lie outside of the view.
+static std::optional<FormulaPlacement> place(const MathBlock& block, const MathSnapshot& snapshot,
+                                             const CellMetrics& metrics) {
+  auto view_row = [&](size_t row) {
+    return static_cast<int>(row) - static_cast<int>(snapshot.view_row);
+  };
+  const size_t below = block.placement.rows_below;
+  const int first = std::max(view_row(below > 0 ? block.end_row : block.first_row), 0);
+  const int end = std::min<int>(view_row(block.end_row + below), metrics.rows);
+  if (first >= end) return std::nullopt;
+  FormulaPlacement placed{.block = &block,
+                          .top = static_cast<int>(metrics.row_top(first)),
+                          .bottom = static_cast<int>(metrics.row_top(end)),
+                          .offset = std::max(-snapshot.row_top(block.first_row), 0),
+                          .free_edge = snapshot.free_edge()};
+  if (below > 0 && placed.height() < block.height) return std::nullopt;
+  return placed;
+}
 
 FormulaFrame place_blocks(std::span<const MathBlock> blocks, const MathSnapshot& snapshot,
-                          const CellMetrics& metrics, const FormulaReader& reader) {
+                          const CellMetrics& metrics) {
   FormulaFrame frame;
-  if (blocks.empty()) return frame;
-  const Placing placing(snapshot, metrics);
-  frame.panel = placing.panel(blocks.front(), reader);
-  for (const MathBlock& block : blocks.subspan(1)) {
-    if (auto placed = placing.place(block)) frame.blocks.push_back(*placed);
+  for (const MathBlock& block : blocks) {
+    const std::optional<FormulaPlacement> placed = place(block, snapshot, metrics);
+    if (!placed) continue;
+    const bool has_formulas = std::ranges::any_of(
+        block.items, [&](const FlowItem& item) { return item.formula && placed->shows(item); });
+    if (has_formulas && !frame.panel) {
+      frame.panel = placed;
+    } else {
+      frame.blocks.push_back(*placed);
+    }
   }
   return frame;
 }

@@ -2,10 +2,10 @@
 #pragma once
 #include <optional>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "corvel/formulas/flow.h"
-#include "corvel/formulas/reader.h"
 #include "corvel/screen/cell_metrics.h"
 
 namespace corvel {
@@ -18,23 +18,23 @@ struct FormulaPlacement {
   /// So much of the block lies above `top`.
   int offset = 0;
   /// Formulas at its edges may reach so far into what the rows around leave free.
-  int free_above = 0;
-  int free_below = 0;
+  int free_edge = 0;
 
   int height() const { return bottom - top; }
-  bool shows(const FlowItem& item) const {
-    return item.y + item.height > offset - free_above && item.y < offset + height() + free_below;
-  }
+  /// Not for a formula of a row outside that only reaches into it.
+  bool shows(const FlowItem& item) const;
+  /// Of what is seen of the block, with all of each formula.
+  std::string_view source() const;
 };
 
 struct FormulaFrame {
   std::vector<FormulaPlacement> blocks;
-  /// The lowest one, which can be scrolled and has buttons.
+  /// The lowest one in which formulas are seen. It has buttons.
   std::optional<FormulaPlacement> panel;
 };
 
 /// `blocks` begin with the lowest.
 FormulaFrame place_blocks(std::span<const MathBlock> blocks, const MathSnapshot& snapshot,
-                          const CellMetrics& metrics, const FormulaReader& reader);
+                          const CellMetrics& metrics);
 
 }  // namespace corvel

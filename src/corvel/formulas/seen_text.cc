@@ -10,11 +10,9 @@
 
 namespace corvel {
 
-SeenText::SeenText(const MathBlock& block, const MathSnapshot& snapshot,
-                   const FormulaReader& reader)
+SeenText::SeenText(const MathBlock& block, const MathSnapshot& snapshot)
     : block_(block),
-      reader_(reader),
-      first_row_(static_cast<int>(block.first_row) - static_cast<int>(snapshot.extra_rows)) {
+      first_row_(static_cast<int>(block.first_row) - static_cast<int>(snapshot.view_row)) {
   size_t start = 0;
   for (size_t row = block.first_row; row < block.end_row; ++row) {
     const MathRow& content = snapshot.rows[row];
@@ -60,9 +58,8 @@ std::vector<SeenText::Piece> SeenText::pieces(int row, ColumnRange columns) cons
     const size_t end = std::min(wanted.end, item.range.end);
     if (item.formula || start >= end) continue;
     const int first = columns.first + width_of(text.substr(wanted.start, start - wanted.start));
-    pieces.push_back(
-        {{first, first + width_of(text.substr(start, end - start))},
-         {left_of(item) + x_of(item, start - item.range.start), item.y + item.height}});
+    pieces.push_back({{first, first + width_of(text.substr(start, end - start))},
+                      {item.x + x_of(item, start - item.range.start), item.y + item.height}});
   }
   return pieces;
 }
@@ -101,14 +98,14 @@ void SeenText::point_at(int x, int y, PointedText& pointed) const {
   pointed.character.reset();
   const std::vector<Line> lines = this->lines();
   const auto line = std::ranges::find_if(lines, [&](const Line& line) { return y < line.bottom; });
-  if (line == lines.end()) return mark_from({block_.text.size(), block_.text.size()});
+  if (line == lines.end()) return;  // blank rows, as the terminal has them
   const size_t line_start = line->items.front().range.start;
   if (y < line->top) return mark_from({line_start, line_start});
 
   const FlowItem& item = *std::ranges::min_element(line->items, {}, [&](const FlowItem& item) {
-    return std::max({left_of(item) - x, x - left_of(item) - item.width + 1, 0});
+    return std::max({item.x - x, x - item.x - item.width + 1, 0});
   });
-  const int dx = x - left_of(item);
+  const int dx = x - item.x;
   const bool is_on_it = dx >= 0 && dx < item.width;
   if (item.formula && is_on_it) return mark_from(item.range);
   const size_t nearest = byte_at(item, dx);
@@ -133,8 +130,8 @@ std::vector<vantor::DeviceBounds> SeenText::boxes(const CellRange& cells,
       const size_t start = std::max(marked.start, item.range.start);
       const size_t end = std::min(marked.end, item.range.end);
       if (start >= end) continue;
-      left = std::min(left, left_of(item) + x_of(item, start - item.range.start));
-      right = std::max(right, left_of(item) + x_of(item, end - item.range.start));
+      left = std::min(left, item.x + x_of(item, start - item.range.start));
+      right = std::max(right, item.x + x_of(item, end - item.range.start));
     }
     const int top = std::max(line.top, line_above);
     if (left < right) {

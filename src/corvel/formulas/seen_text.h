@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "corvel/formulas/flow.h"
-#include "corvel/formulas/reader.h"
 #include "corvel/screen/selection.h"
 #include "vantor/values/geometry.h"
 
@@ -20,7 +19,7 @@ namespace corvel {
 /// block's upper left corner.
 class SeenText {
  public:
-  SeenText(const MathBlock& block, const MathSnapshot& snapshot, const FormulaReader& reader);
+  SeenText(const MathBlock& block, const MathSnapshot& snapshot);
 
   /// Tells which text lies at a place. A formula is only marked as a whole.
   void point_at(int x, int y, PointedText& pointed) const;
@@ -39,7 +38,6 @@ class SeenText {
  private:
   struct Line;
   std::vector<Line> lines() const;
-  int left_of(const FlowItem& item) const { return item.x - reader_.sideways_offset(item); }
   /// Of the block, for a byte of its text.
   size_t row_of(size_t byte) const;
   ScreenCellPlace cell_of(size_t byte) const;
@@ -49,7 +47,6 @@ class SeenText {
   }
 
   const MathBlock& block_;
-  const FormulaReader& reader_;
   /// In the view; negative above it.
   const int first_row_;
   std::vector<ByteRange> rows_;

@@ -116,17 +116,14 @@ TEST_F(SeenTextTest, FindsTheCharacterThatIsPointedAt) {
   EXPECT_EQ(at({42, 10}).cell, (ScreenCellPlace{0, 4})) << "what programs are told";
 }
 
-TEST_F(SeenTextTest, CopiesLinesThatWereScrolledTo) {
-  for (int line = 0; line < 20; ++line) desk.print(fmt::format("line {} \\(x\\)\n", line));
-  desk.print("$ ");
-  ASSERT_TRUE(desk.screen.scroll(*desk.frame.panel, 40));
-  desk.show();
-  ASSERT_TRUE(desk.seen().contains("0,0 line 9 ")) << desk.seen();
-  EXPECT_EQ(drag({50, 10}, {40, 70}), "9 \\(x\\)\nline 10 \\(x\\)\nline 11 \\(x\\)\nline");
-  const std::string before = marked();
-  ASSERT_TRUE(desk.screen.scroll(*desk.frame.panel, 20));
-  desk.show();
-  EXPECT_TRUE(before.starts_with("50,0 ") && marked().starts_with("50,20 ")) << marked();
+TEST_F(SeenTextTest, CopiesAllOfAFormulaThatIsPartlyInView) {
+  const std::string formula = "\\[\n\\frac{a}{b}\n\\]";
+  desk.print(std::string(8, '\n') + "one\n\n" + formula + "\n\ntwo\n" + std::string(6, '\n'));
+  EXPECT_EQ(drag({200, 5}, {20, 50}), formula + "\n\ntw");
+  desk.scroll(11);
+  EXPECT_EQ(drag({10, 150}, {200, 195}), "ne\n\n" + formula);
+  desk.scroll(-3);
+  EXPECT_EQ(drag({200, 150}, {200, 195}), formula + "\n") << "and nothing that is below the view";
 }
 
 }  // namespace

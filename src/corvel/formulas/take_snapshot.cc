@@ -32,13 +32,24 @@ void cut_text(MathRow& row, size_t end) {
   if (!row.looks.empty()) row.looks.back().end = end;
 }
 
+/// Most rows end with blanks that all look like the first of them.
+std::span<const ScreenCell> without_tail(const headless::ScreenRow& row) {
+  std::span<const ScreenCell> cells = row.cells;
+  while (!row.wraps && cells.size() > 1 && cells.back().character == U' ' &&
+         cells.back() == cells[cells.size() - 2])
+    cells = cells.first(cells.size() - 1);
+  return cells;
+}
+
 MathRow read_row(const headless::ScreenRow& row, const ScreenColors& colors) {
   const MathRow opaque{.opaque = true};
   MathRow read{.wrapped = row.wraps};
+  const std::span<const ScreenCell> cells = without_tail(row);
+  read.text.reserve(cells.size());
   size_t characters = 0;
   size_t visible_end = 0;
   const ScreenCell* checked = nullptr;
-  for (const ScreenCell& cell : row.cells) {
+  for (const ScreenCell& cell : cells) {
     if (cell.is_spacer()) continue;
     if (!checked || !looks_like(cell, *checked)) {
       if (!is_plain_look(cell, colors)) return opaque;
@@ -67,49 +78,6 @@ MathRow command_row(bool wraps) {
   return {.text = "❯ ", .wrapped = wraps, .opaque = true};
 }
 
-// ---- Where a formula begins above the view ----
-
-bool ends_search(const MathRow& row) {
-  std::string_view text = base::trim(row.text);
-  return row.opaque || text.empty() || CodeFence().take(text) || is_prompt_line(row.text);
-}
-
-/// What closes near the top of the view and doesn't open there; empty where there is nothing.
-std::string_view unopened_delimiter(std::span<const MathRow> rows) {
-  bool has_opener = false;
-  for (const MathRow& row : rows) {
-    if (ends_search(row)) return {};
-    std::string_view text = base::trim(row.text);
-    const size_t opener = text.find("\\[");
-    const size_t closer = text.find("\\]");
-    if (closer != std::string_view::npos)
-      return opener == std::string_view::npos || opener > closer ? "\\[" : "";
-    if (opener != std::string_view::npos) return {};
-    if (text == "$$") return has_opener ? "" : "$$";
-    has_opener |= text.starts_with("$$");
-  }
-  return {};
-}
-
-/// How many rows above the view belong to a formula that ends in it.
-size_t rows_of_formula_above(std::span<const MathRow> view, std::span<const MathRow> above) {
-  constexpr size_t most_rows = 16;
-  const std::string_view opener = unopened_delimiter(view.first(std::min(view.size(), most_rows)));
-  if (opener.empty()) return 0;
-  for (size_t count = 1; count <= std::min(above.size(), most_rows); ++count) {
-    const MathRow& row = above[above.size() - count];
-    std::string_view text = base::trim(row.text);
-    if (ends_search(row) || text.contains("\\]")) return 0;
-    if (opener == "\\[" && text.contains(opener)) return count;
-    if (opener == "$$" && text == opener) {
-      const bool begins_paragraph =
-          count == above.size() || above[above.size() - count - 1].is_blank();
-      return begins_paragraph ? count : 0;
-    }
-  }
-  return 0;
-}
-
 // ---- What belongs to all rows ----
 
 /// From the line at which something is typed on there are no formulas. A prompt stays one: as in
@@ -134,23 +102,27 @@ void hide_commands(std::span<MathRow> rows) {
   }
 }
 
-/// Tells each row the code block that it begins in, and gives the one behind the last.
-CodeFence follow_code(std::span<MathRow> rows, CodeFence fence) {
+/// Tells each row the code block that it begins in.
+void follow_code(std::span<MathRow> rows, CodeFence fence) {
   for (MathRow& row : rows) {
     if (is_prompt_in_code(row.text)) fence = {};
     row.fence = fence;
     fence.take(row.text);
   }
-  return fence;
 }
 
 }  // namespace
 
-MathSnapshot take_snapshot(const headless::ScreenContent& content, const HistoryAbove& history,
-                           const FormulaLayout& layout, size_t wanted) {
+MathSnapshot take_snapshot(const headless::ScreenContent& content, const LinesAround& lines,
+                           const FormulaLayout& layout) {
   const CellMetrics& metrics = layout.metrics;
-  MathSnapshot snapshot{.alt_screen = history.context().alternate_screen,
-                        .mouse_mode = history.has_mouse_mode(),
+  const size_t view_row = lines.above().size();
+  const size_t view_end = view_row + content.rows.size();
+  MathSnapshot snapshot{.view_row = view_row,
+                        .view_end = view_end,
+                        .first_line = lines.first_line(),
+                        .alt_screen = lines.has_alternate_screen(),
+                        .mouse_mode = lines.has_mouse_mode(),
                         .width_px = metrics.cols * metrics.cell_width,
                         .cell_width = static_cast<float>(metrics.cell_width),
                         .line_height = static_cast<float>(metrics.row_pitch),
@@ -159,33 +131,20 @@ MathSnapshot take_snapshot(const headless::ScreenContent& content, const History
                         .colors = layout.colors};
 
   std::vector<MathRow>& rows = snapshot.rows;
-  size_t line = history.count() - history.lines().size();
-  auto add = [&](const headless::ScreenRow& row) {
-    rows.push_back(history.is_command(line++) ? command_row(row.wraps)
-                                              : read_row(row, layout.colors));
-  };
-  std::ranges::for_each(history.lines(), add);
-  const size_t view_row = rows.size();
-  std::ranges::for_each(content.rows, add);
-
-  const std::span<MathRow> above = std::span(rows).first(view_row);
-  const std::span<MathRow> view = std::span(rows).subspan(view_row);
-  // Whether the first of the lines above stands in a code block shows at their end.
-  for (CodeFence guess : {CodeFence{}, CodeFence{'`', 3}, CodeFence{'~', 3}}) {
-    if (follow_code(above, guess).is_open() == history.fence().is_open()) break;
+  rows.reserve(view_end + lines.below().size());
+  for (std::span<const headless::ScreenRow> part :
+       {std::span(lines.above()), std::span(content.rows), std::span(lines.below())}) {
+    for (const headless::ScreenRow& row : part)
+      rows.push_back(lines.is_command(rows.size()) ? command_row(row.wraps)
+                                                   : read_row(row, layout.colors));
   }
-  follow_code(view, snapshot.alt_screen ? CodeFence() : history.fence());
+  follow_code(rows, snapshot.alt_screen ? CodeFence() : lines.fence());
   hide_commands(rows);
   const headless::ScreenCursor& cursor = content.look.cursor;
-  if (cursor.is_visible()) hide_input(rows, view_row + static_cast<size_t>(*cursor.row));
-
-  const size_t extra =
-      std::min(wanted > 0 ? wanted : rows_of_formula_above(view, above), above.size());
-  snapshot.extra_rows = extra;
-  snapshot.shows_extra_rows = wanted > 0;
-  snapshot.has_more_above = extra < above.size() && !ends_search(above[above.size() - extra - 1]);
-  if (cursor.is_visible()) snapshot.cursor_row = static_cast<int>(extra) + *cursor.row;
-  rows.erase(rows.begin(), rows.end() - static_cast<std::ptrdiff_t>(extra + view.size()));
+  if (cursor.is_visible()) {
+    snapshot.cursor_row = static_cast<int>(view_row) + *cursor.row;
+    hide_input(rows, static_cast<size_t>(snapshot.cursor_row));
+  }
   return snapshot;
 }
 

@@ -19,7 +19,7 @@ std::optional<FormulaLayout> terminal_prepaint(const CellMetrics& metrics,
                                                const ScreenViewState& view,
                                                vantor::Window& window) {
   const bool has_block = view.selection && view.selection->is_block && view.selection->head;
-  if (metrics.is_empty() || has_block || view.scrollback() != 0) return std::nullopt;
+  if (metrics.is_empty() || has_block) return std::nullopt;
   vantor::TextSystem& text_system = *window.text_system.text_system;
   const vantor::FontId font =
       metrics.font_id.value_or(text_system.resolve_font(terminal_font(metrics.face)));

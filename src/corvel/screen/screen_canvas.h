@@ -30,8 +30,8 @@ struct FormulaLayout {
 
   friend bool operator==(const FormulaLayout&, const FormulaLayout&) = default;
 };
-/// None while the text itself is wanted: scrolled back to, or marked as a block, whose columns only
-/// lie below each other in their cells.
+/// None while the text itself is wanted: marked as a block, whose columns only lie below each other
+/// in their cells.
 std::optional<FormulaLayout> terminal_prepaint(const CellMetrics& metrics,
                                                const ScreenViewState& view, vantor::Window& window);
 

@@ -42,17 +42,18 @@ bool ScreenViewState::sync(headless::TerminalState& terminal) {
   return true;
 }
 
-std::vector<headless::ScreenRow> ScreenViewState::lines_above(
-    const headless::TerminalState& terminal, size_t count) const {
-  std::vector<headless::ScreenRow> lines;
-  if (count == 0 || !identity_) return lines;
+std::vector<headless::ScreenRow> ScreenViewState::rows_around(
+    const headless::TerminalState& terminal, int first, int end) const {
+  std::vector<headless::ScreenRow> rows;
+  if (!identity_) return rows;
   // The terminal may have gone on since it was looked at.
   const uint64_t newer = terminal.line_origin() - identity_->line_origin;
-  const auto all = static_cast<uint64_t>(terminal.term().grid().history_size());
-  if (newer > all || count > all - newer) return lines;
-  read_history_lines(terminal, all - newer - count, lines);
-  lines.resize(std::min(lines.size(), count));
-  return lines;
+  const brindle_terminal::Grid& grid = terminal.term().grid();
+  if (newer > static_cast<uint64_t>(grid.history_size())) return rows;
+  const int top = -identity_->display_offset - static_cast<int>(newer);
+  read_lines(terminal, top + first, top + end, rows);
+  if (std::ssize(rows) != end - first) rows.clear();
+  return rows;
 }
 
 bool ScreenViewState::clear_selection() {

@@ -37,9 +37,9 @@ struct ScreenViewState {
 
   /// Lines between what is seen and the terminal's live end.
   int scrollback() const { return identity_ ? identity_->display_offset : 0; }
-  /// So many lines that lie above what is seen. Fewer where the terminal doesn't have them.
-  std::vector<headless::ScreenRow> lines_above(const headless::TerminalState& terminal,
-                                               size_t count) const;
+  /// Rows that may lie above what is seen, or below it. None where the terminal doesn't have them.
+  std::vector<headless::ScreenRow> rows_around(const headless::TerminalState& terminal, int first,
+                                               int end) const;
 
   /// Returns whether there was one.
   bool clear_selection();

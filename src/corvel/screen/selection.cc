@@ -88,15 +88,15 @@ ColumnRange selected_columns(const ScreenSelection& selection, int row, const Sc
 
 std::optional<std::string> selection_text_from_rows(const std::optional<ScreenSelection>& selection,
                                                     std::span<const ScreenRow> rows,
-                                                    std::span<const ScreenRow> above) {
+                                                    int first_row) {
   if (!selection || !selection->head) return std::nullopt;
   const int first = selection->range().start.row;
   const int last = selection->range().end.row;
-  if (last >= std::ssize(rows) || -first > std::ssize(above)) return std::nullopt;
+  if (first < first_row || last - first_row >= std::ssize(rows)) return std::nullopt;
 
   std::string text;
   for (int row = first; row <= last; ++row) {
-    const ScreenRow& content = row < 0 ? above[above.size() + row] : rows[row];
+    const ScreenRow& content = rows[row - first_row];
     ColumnRange columns = selected_columns(*selection, row, content);
     bool goes_on = content.wraps && !selection->is_block;
     // What lies behind a line's end isn't part of it.
@@ -111,9 +111,11 @@ std::optional<std::string> selection_text_from_rows(const std::optional<ScreenSe
 std::optional<std::string> selected_text(const ScreenViewState& view,
                                          headless::Terminal& terminal) {
   if (!view.selection) return std::nullopt;
-  const int rows_above = std::max(-view.selection->range().start.row, 0);
-  return selection_text_from_rows(view.selection, view.content.rows,
-                                  view.lines_above(*terminal.lock(), rows_above));
+  const auto [start, end] = view.selection->range();
+  if (start.row >= 0 && end.row < std::ssize(view.content.rows))
+    return selection_text_from_rows(view.selection, view.content.rows);
+  return selection_text_from_rows(
+      view.selection, view.rows_around(*terminal.lock(), start.row, end.row + 1), start.row);
 }
 
 // ---- The pointer ----

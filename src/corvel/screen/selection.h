@@ -34,8 +34,8 @@ struct CellRange {
 };
 
 /// What lies between the press of the button and the pointer. In a block these are cells, both
-/// included; else places between cells. Rows above the view are negative: formulas and the text
-/// around them can be scrolled to there.
+/// included; else places between cells. A formula is marked as a whole, and may reach into rows
+/// above the view, which are negative, and below it.
 struct ScreenSelection {
   ScreenCellPlace anchor;
   /// None in a block whose pointer hasn't moved yet.
@@ -61,11 +61,11 @@ struct ColumnRange {
 ColumnRange selected_columns(const ScreenSelection& selection, int row,
                              const headless::ScreenRow& content);
 
-/// The selected text as it is to be copied. None when there is none. `above` are the last lines
-/// above the view, as far as it reaches there.
-std::optional<std::string> selection_text_from_rows(
-    const std::optional<ScreenSelection>& selection, std::span<const headless::ScreenRow> rows,
-    std::span<const headless::ScreenRow> above = {});
+/// The selected text as it is to be copied. None when there is none. `rows` begin with the view's
+/// row `first_row`.
+std::optional<std::string> selection_text_from_rows(const std::optional<ScreenSelection>& selection,
+                                                    std::span<const headless::ScreenRow> rows,
+                                                    int first_row = 0);
 /// The same for the terminal that is shown.
 std::optional<std::string> selected_text(const ScreenViewState& view, headless::Terminal& terminal);
 

@@ -160,7 +160,7 @@ TEST_F(SelectionTest, StaysInTheHistoryWhileAProgramPrints) {
   EXPECT_FALSE(view.selection) << "the history is full: the view moves with it";
 }
 
-TEST_F(SelectionTest, ReachesLinesAboveTheView) {
+TEST_F(SelectionTest, ReachesLinesAroundTheView) {
   show("one\r\ntwo\r\nthree\r\nfour\r\nfive\r\nsix\r\nseven");
   view.selection = ScreenSelection{.anchor = {-1, 1}, .head = ScreenCellPlace{0, 2}};
   EXPECT_EQ(selected_text(view, *terminal), "wo\nth");
@@ -168,6 +168,13 @@ TEST_F(SelectionTest, ReachesLinesAboveTheView) {
   EXPECT_EQ(selected_text(view, *terminal), "wo\nth") << "what was seen";
   view.selection->anchor.row = -3;
   EXPECT_EQ(selected_text(view, *terminal), std::nullopt) << "there was no such line";
+
+  terminal->lock()->term().scroll_display(2);
+  feed("");
+  view.selection = ScreenSelection{.anchor = {4, 1}, .head = ScreenCellPlace{5, 2}};
+  EXPECT_EQ(selected_text(view, *terminal), "ix\nse");
+  terminal->lock()->feed_bytes("\r\nnine", {});
+  EXPECT_EQ(selected_text(view, *terminal), "ix\nse");
 }
 
 TEST_F(SelectionTest, KeepsTheLastPlaceInsideTheScreen) {

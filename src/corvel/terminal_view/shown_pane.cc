@@ -15,6 +15,7 @@ void ShownPane::show(ActivePane pane) {
     (void)pane.terminal().events().take_clipboard();
   }
   pane_ = std::move(pane);
+  formulas_->terminal = std::shared_ptr<headless::Terminal>(pane_->glass, &pane_->terminal());
 }
 
 bool ShownPane::is_at_live_bottom() const {
@@ -41,8 +42,7 @@ void ShownPane::look_for_frame() {
 bool ShownPane::copy_screen() {
   const headless::Terminal::Lock terminal = pane_->terminal().lock();
   const bool changed = screen_->sync(*terminal);
-  formulas_->read(*terminal, screen_->content, changed);
-  return changed;
+  return formulas_->read(*terminal, screen_->content, changed) || changed;
 }
 
 void ShownPane::tell_that_it_was_seen() {

@@ -70,7 +70,6 @@ PointerEffect TerminalPointer::turn_wheel(const vantor::WheelScroll& wheel) {
   int lines = wheel_.take_lines(mode, *moved);
   if (lines == 0) return {};
   if (mode.use == WheelMode::Use::ScrollHistory) {
-    if (lines > 0) lines += shown_.formulas()->lines_above();
     terminal.lock()->term().scroll_display(lines);
     return ShowHistory{};
   }

@@ -165,17 +165,14 @@ ScreenLook look_of(const TerminalState& state) {
 
 }  // namespace
 
-void read_history_lines(const TerminalState& state, size_t first, std::vector<ScreenRow>& lines) {
+void read_lines(const TerminalState& state, int first, int end, std::vector<ScreenRow>& lines) {
   const Term& term = state.term();
-  const Grid& grid = term.grid();
-  const bool has_history = !any(term.mode() & TermMode::AlternateScreen);
-  const auto count = static_cast<size_t>(grid.history_size() - grid.display_offset());
-  lines.resize(has_history && first < count ? count - first : 0);
+  first = std::max(first, -term.grid().history_size());
+  lines.resize(static_cast<size_t>(std::max(std::min(end, term.lines()) - first, 0)));
   if (lines.empty()) return;
   const ColorTable colors(Theme::active(), term.colors());
   RowWriter writer(colors);
-  for (size_t i = 0; i < lines.size(); ++i)
-    writer.write(grid.row(static_cast<int>(first + i) - grid.history_size()), lines[i]);
+  for (ScreenRow& line : lines) writer.write(term.grid().row(first++), line);
 }
 
 bool is_latest_export(const TerminalState& state, const ScreenContent& content) {

@@ -29,9 +29,10 @@ struct ExportResult {
 /// contents take turns, each is written anew every time.
 std::optional<ExportResult> export_screen(TerminalState& state, ScreenContent& content);
 
-/// The lines above the view, as the screen would show them, from `first` on, of which 0 is the
-/// oldest. Uses the memory that `lines` has. None while the alternate screen is shown.
-void read_history_lines(const TerminalState& state, size_t first, std::vector<ScreenRow>& lines);
+/// Lines as the screen would show them, from `first` up to but without `end`, as far as there are
+/// such. They count from the top of the screen, wherever the view is: the history has negative
+/// ones. Uses the memory that `lines` has.
+void read_lines(const TerminalState& state, int first, int end, std::vector<ScreenRow>& lines);
 
 /// Was the content the last to be exported, in the colours that are still in force?
 bool is_latest_export(const TerminalState& state, const ScreenContent& content);

@@ -166,23 +166,23 @@ TEST(ExportScreen, CellsHaveTheLookThatAPainterNeeds) {
   EXPECT_EQ(view.content.look.cursor.color, (Rgb{7, 8, 9}));
 }
 
-TEST(HistoryLines, AreThoseAboveTheView) {
+TEST(ReadLines, CountsFromTheTopOfTheScreen) {
   View view(10, 1);
-  auto above = [&](size_t first = 0) {
+  auto lines = [&](int first, int end) {
     std::vector<ScreenRow> lines(5);
-    read_history_lines(*view.terminal->lock(), first, lines);
+    read_lines(*view.terminal->lock(), first, end, lines);
     std::string text;
     for (const ScreenRow& line : lines) text += text_of(line) + "\n";
     return text;
   };
   view.feed("123456789 next\r\n$ ls\r\n\x1b[31mred\x1b[m\r\n3");
-  EXPECT_EQ(above(), "123456789\\\nnext\n$ ls\nred\n");
-  EXPECT_EQ(above(3), "red\n");
-  EXPECT_EQ(above(4), "");
+  EXPECT_EQ(lines(-9, 0), "123456789\\\nnext\n$ ls\nred\n");
+  EXPECT_EQ(lines(-1, 9), "red\n3\n");
+  EXPECT_EQ(lines(1, 9), "");
   view.terminal->lock()->term().scroll_display(1);
-  EXPECT_EQ(above(2), "$ ls\n");
+  EXPECT_EQ(lines(-2, -1), "$ ls\n") << "wherever the view is";
   view.feed("\x1b[?1049h");
-  EXPECT_EQ(above(), "");
+  EXPECT_EQ(lines(-9, 0), "") << "the other screen has no history";
 }
 
 TEST(ExportScreen, TheCursorIsShownAsTheProgramWants) {

@@ -53,12 +53,16 @@ void FormulaDesk::show() {
   frame = screen.place(layout.metrics);
 }
 
+void FormulaDesk::scroll(int lines) {
+  terminal->lock()->term().scroll_display(lines);
+  show();
+}
+
 std::string FormulaDesk::seen() const {
   std::string text;
   auto describe = [&](const FormulaPlacement& placed) {
     for (const FlowItem& item : placed.block->items) {
-      if (item.y + item.height <= placed.offset || item.y >= placed.offset + placed.height())
-        continue;
+      if (!placed.shows(item)) continue;
       const std::string shown = item.formula ? "[" + item.formula->key.source + "]" : item.text;
       text += fmt::format("{},{} {}\n", item.x, placed.top + item.y - placed.offset, shown);
     }

@@ -22,6 +22,9 @@ class FormulaDesk {
   /// the source, and 16 high. Each "\frac" makes them 20 higher, and 4 within a line.
   void show();
 
+  /// Turns the wheel: back into the history for more than 0.
+  void scroll(int lines);
+
   /// What is seen of the blocks, the lowest first, a line for each item: "120,40 text", and "[x]"
   /// for a formula.
   std::string seen() const;

@@ -27,12 +27,15 @@ void FormulaOverlay::prepare_frame(std::shared_ptr<const ScreenViewState> view,
   frame_ = screen_.place(layout_.metrics);
   if (!frame_.panel) return;
   window_size_ = window.viewport_size();
-  hitbox_ = window.insert_hitbox(bounds_of(*frame_.panel), vantor::HitboxBehavior::Normal).id;
+  const CellMetrics& metrics = layout_.metrics;
+  const FormulaPlacement all_rows{.top = static_cast<int>(metrics.row_top(0)),
+                                  .bottom = static_cast<int>(metrics.row_top(metrics.rows))};
+  hitbox_ = window.insert_hitbox(bounds_of(all_rows), vantor::HitboxBehavior::Normal).id;
 }
 
 std::vector<const FormulaPlacement*> FormulaOverlay::shown_blocks() const {
   std::vector<const FormulaPlacement*> shown;
-  if (screen_.reader.shows_source) return shown;
+  if (screen_.shows_source) return shown;
   for (const FormulaPlacement& placed : frame_.blocks) shown.push_back(&placed);
   if (frame_.panel) shown.push_back(&*frame_.panel);
   return shown;
@@ -82,8 +85,10 @@ std::optional<float> FormulaOverlay::free_top(const Bounds& strip, float height)
 std::vector<FormulaOverlay::PlacedButton> FormulaOverlay::buttons() const {
   if (pointer_ == Pointer::Away) return {};
   std::vector<Button> shown{Button::Source};
-  if (!screen_.reader.shows_source) shown.push_back(Button::Copy);
-  if (screen_.reader.place) shown.push_back(Button::End);
+  if (!screen_.shows_source) {
+    shown.push_back(Button::Copy);
+    if (view_->scrollback() != 0) shown.push_back(Button::End);
+  }
   const Bounds strip = button_strip();
   const float height = std::min(strip.size.height, button_height);
   const auto room = static_cast<size_t>(strip.size.height / height + 0.01f);

@@ -1,8 +1,10 @@
-// Shows the formulas of a terminal over its screen, and lets somebody scroll and copy those at its
-// end. Whoever owns a ScreenViewState keeps one beside it:
+// Shows the formulas of a terminal over its screen, wherever its view stands. Whoever owns a
+// ScreenViewState keeps one beside it:
 //
-//   auto terminal = pane.terminal().lock();
-//   overlay->read(*terminal, view.content, view.sync(*terminal));
+//   overlay->terminal = pane.terminal;
+//   auto terminal = pane.terminal->lock();
+//   bool changed = view.sync(*terminal);
+//   changed |= overlay->read(*terminal, view.content, changed);
 //
 //   ScreenCanvas{.metrics = metrics, .view = view, .formulas = overlay}
 //
@@ -26,12 +28,14 @@ class FormulaOverlay final : public FormulaLayer,
   explicit FormulaOverlay(std::shared_ptr<Typesetting> typesetting)
       : typesetting_(std::move(typesetting)) {}
 
-  void read(const headless::TerminalState& terminal, const headless::ScreenContent& content,
+  /// Whose screen it is: what the buttons copy from, and lead to the end of.
+  std::weak_ptr<headless::Terminal> terminal;
+
+  /// Returns whether there is something to draw again.
+  bool read(const headless::TerminalState& state, const headless::ScreenContent& content,
             bool changed) {
-    screen_.read(terminal, content, changed);
+    return screen_.read(state, content, changed);
   }
-  /// So many lines of the history are read here: the terminal scrolls on from there.
-  int lines_above() const { return frame_.panel ? screen_.lines_above(*frame_.panel) : 0; }
 
   /// Where formulas are seen, text stands elsewhere than in its cells: corrects which one the
   /// pointer is on.
@@ -88,7 +92,9 @@ class FormulaOverlay final : public FormulaLayer,
   Taken on_move(const vantor::PointerMove& move, bool is_over, vantor::App& app);
   Taken on_wheel(const vantor::WheelScroll& wheel, bool is_over, vantor::App& app);
   Taken on_leave(const vantor::PointerLeave& leave, bool is_over, vantor::App& app);
-  /// In device pixels from the block's upper left corner, wherever it's scrolled to.
+  /// The block that is seen there, or null.
+  const FormulaPlacement* block_at(vantor::Point point) const;
+  /// In device pixels from the block's upper left corner, also where that is above the view.
   vantor::DevicePoint place_in(const FormulaPlacement& placed, vantor::Point point) const;
 
   const std::shared_ptr<Typesetting> typesetting_;
@@ -97,6 +103,7 @@ class FormulaOverlay final : public FormulaLayer,
   FormulaLayout layout_;
   FormulaFrame frame_;
   std::shared_ptr<const ScreenViewState> view_;
+  /// Of all the text.
   vantor::HitboxId hitbox_ = vantor::HitboxId::None;
   /// How far the window is, which has a button in its corner.
   vantor::Size window_size_;

@@ -31,9 +31,9 @@ class FormulaOverlayTest : public testing::Test {
       return std::holds_alternative<vantor::ImageKey>(tile.first);
     }));
   }
-  bool turn_wheel(float lines) {
-    vantor::WheelScroll wheel{.position = {40, 30},
-                              .delta = {vantor::ScrollDelta::Unit::Lines, {0, lines}}};
+  bool turn_wheel(vantor::Point lines, float y = 30) {
+    vantor::WheelScroll wheel{.position = {40, y},
+                              .delta = {vantor::ScrollDelta::Unit::Lines, lines}};
     return shown.input(wheel).propagate;
   }
 
@@ -76,7 +76,7 @@ TEST_F(FormulaOverlayTest, MarksAndCopiesWhatIsSelected) {
   show("\\(x\\) is\r\n\\(y\\)\r\nend");
   auto copied = [&] { return shown.platform->read_text_from_clipboard().value().value_or(""); };
   shown.click({160, 70});
-  EXPECT_EQ(copied(), "\\(x\\) is\n\\(y\\)\nend") << "all of it";
+  EXPECT_EQ(copied(), "\\(x\\) is\n\\(y\\)\nend") << "all that is seen";
   auto select = [&](ScreenCellPlace from, ScreenCellPlace to) {
     shown.update([&](TerminalPage& page, auto& cx) {
       page.view->selection = ScreenSelection{.anchor = from, .head = to};
@@ -111,13 +111,35 @@ TEST_F(FormulaOverlayTest, LeavesTheTextAroundAsItLooks) {
   EXPECT_TRUE(text.substr(text.find("161x20")).contains("21x1 #a82c32")) << text;
 }
 
-TEST_F(FormulaOverlayTest, LetsTheWheelThroughWhereNothingCanMove) {
-  show("\\(x\\) is");
-  EXPECT_TRUE(turn_wheel(1));
-  EXPECT_TRUE(turn_wheel(-1));
-  show("a\r\nb\r\nc\r\n\\(x\\) is\r\nd");
-  EXPECT_FALSE(turn_wheel(1));
-  EXPECT_TRUE(sees("text 19,28 a"));
+TEST_F(FormulaOverlayTest, LeavesTheWheelToTheTerminalWhereNoFormulaIsTooWide) {
+  show("\\(x\\) is\r\n$$a + b + c + d + e + f + g = 1$$");
+  EXPECT_TRUE(turn_wheel({0, 1}, 60));
+  EXPECT_TRUE(turn_wheel({-1, 0}, 30));
+  const std::string before = shown.seen();
+  EXPECT_FALSE(turn_wheel({-1, 0}, 60));
+  EXPECT_NE(shown.seen(), before);
+  EXPECT_FALSE(turn_wheel({1, 0}, 60));
+  EXPECT_EQ(shown.seen(), before);
+  EXPECT_TRUE(turn_wheel({1, 0}, 60)) << "it's back at its beginning";
+}
+
+TEST_F(FormulaOverlayTest, LeadsFromTheHistoryToTheEnd) {
+  show("\\(x\\) is\r\n\r\n\r\nand \\(y\\)");
+  auto scroll = [&] {
+    shown.update([](TerminalPage& page, auto& cx) {
+      page.terminal->lock()->term().scroll_display(1);
+      cx.notify();
+    });
+    shown.draw();
+  };
+  const std::string at_the_end = shown.seen();
+  shown.move({170, 70});
+  EXPECT_TRUE(sees("TeX") && !sees("↓"));
+  scroll();
+  EXPECT_TRUE(sees("image") && sees("↓")) << shown.seen();
+  shown.click({170, 70});
+  shown.move({0, 0});
+  EXPECT_EQ(shown.seen(), at_the_end);
 }
 
 TEST_F(FormulaOverlayTest, KeepsNoPictureThatItsCacheHasLost) {
@@ -135,7 +157,8 @@ TEST_F(FormulaOverlayTest, KeepsNoPictureThatItsCacheHasLost) {
 }
 
 TEST_F(FormulaOverlayTest, SkipsFormulasThatWereGoneBeforeTheirTurn) {
-  for (int i = 0; i < 100; ++i) print(fmt::format("\x1b[?25l\x1b[2J\x1b[H\\(x_{{{}}}\\) is", i));
+  for (int i = 0; i < 100; ++i)
+    print(fmt::format("\x1b[?25l\x1b[2J\x1b[3J\x1b[H\\(x_{{{}}}\\) is", i));
   shown.pass({});
   EXPECT_TRUE(sees("image"));
   shown.update([](TerminalPage& page, auto&) { EXPECT_LE(page.typesetting->cache.size(), 2u); });

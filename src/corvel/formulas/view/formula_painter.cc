@@ -44,14 +44,12 @@ void FormulaOverlay::paint_formulas(const FormulaPlacement& placed, vantor::Wind
   const float scale = layout_.metrics.scale;
   const Bounds bounds = bounds_of(placed);
   vantor::Scoped clip = window.clip_to(Bounds::from_corners(
-      {bounds.left(), static_cast<float>(placed.top - placed.free_above) / scale},
-      {bounds.right(), static_cast<float>(placed.bottom + placed.free_below) / scale}));
+      {bounds.left(), static_cast<float>(placed.top - placed.free_edge) / scale},
+      {bounds.right(), static_cast<float>(placed.bottom + placed.free_edge) / scale}));
   for (const FlowItem& item : placed.block->items) {
     if (!item.formula || !placed.shows(item)) continue;
-    const int aside = screen_.reader.sideways_offset(item);
-    const Point place{
-        static_cast<float>(static_cast<int>(layout_.metrics.column_left(0)) + item.x - aside),
-        static_cast<float>(placed.top + item.y - placed.offset)};
+    const Point place{static_cast<float>(static_cast<int>(layout_.metrics.column_left(0)) + item.x),
+                      static_cast<float>(placed.top + item.y - placed.offset)};
     const vantor::Size size{static_cast<float>(item.width), static_cast<float>(item.height)};
     // Within the first and the last pixel, so that no rounding moves or stretches it.
     const Bounds inner{place + Point{0.25f, 0.25f}, {size.width - 0.5f, size.height - 0.5f}};
@@ -63,10 +61,10 @@ void FormulaOverlay::paint_formulas(const FormulaPlacement& placed, vantor::Wind
     const float share = bounds.size.width / box.size.width;
     vantor::Hsla color = ink();
     color.alpha = 0.6f;
-    window.insert_quad(
-        fill({{bounds.left() + static_cast<float>(aside) / scale * share, box.bottom() - 1 / scale},
-              {bounds.size.width * share, 1 / scale}},
-             color));
+    window.insert_quad(fill(
+        {{bounds.left() - static_cast<float>(item.x) / scale * share, box.bottom() - 1 / scale},
+         {bounds.size.width * share, 1 / scale}},
+        color));
   }
 }
 
@@ -105,7 +103,7 @@ void FormulaOverlay::paint_buttons(vantor::Window& window) const {
       paint_caption_glyph(vantor::CaptionGlyph::Restore, ink(), origin + Point{5, 2}, window);
       continue;
     }
-    const bool shows_source = screen_.reader.shows_source;
+    const bool shows_source = screen_.shows_source;
     std::string_view label = placed.button == Button::End ? "↓" : shows_source ? "∑" : "TeX";
     const vantor::TextRun run{
         .len = label.size(), .font = terminal_font(layout_.metrics.face), .color = ink()};

@@ -3,7 +3,6 @@
 #include <string>
 #include <utility>
 
-#include "base/trim.h"
 #include "corvel/formulas/view/formula_overlay.h"
 
 namespace corvel {
@@ -16,7 +15,7 @@ void FormulaOverlay::listen(vantor::Window& window) {
   listen_for(&FormulaOverlay::on_press, window);
   listen_for(&FormulaOverlay::on_move, window);
   listen_for(&FormulaOverlay::on_leave, window);
-  if (screen_.reader.shows_source) return;
+  if (screen_.shows_source) return;
   listen_for(&FormulaOverlay::on_wheel, window);
 }
 
@@ -41,12 +40,18 @@ vantor::DevicePoint FormulaOverlay::place_in(const FormulaPlacement& placed,
           static_cast<int>(std::max(from_corner.y, 0.0f)) + placed.offset};
 }
 
-void FormulaOverlay::point_at_text(PointedText& pointed) const {
+const FormulaPlacement* FormulaOverlay::block_at(vantor::Point point) const {
   for (const FormulaPlacement* placed : shown_blocks()) {
-    if (!bounds_of(*placed).contains(pointed.point)) continue;
-    const auto [x, y] = place_in(*placed, pointed.point);
-    screen_.text_of(*placed->block).point_at(x, y, pointed);
+    if (bounds_of(*placed).contains(point)) return placed;
   }
+  return nullptr;
+}
+
+void FormulaOverlay::point_at_text(PointedText& pointed) const {
+  const FormulaPlacement* placed = block_at(pointed.point);
+  if (!placed) return;
+  const auto [x, y] = place_in(*placed, pointed.point);
+  screen_.text_of(*placed->block).point_at(x, y, pointed);
 }
 
 /// All but the buttons is the terminal's text, which is marked as everywhere.
@@ -58,22 +63,22 @@ FormulaOverlay::Taken FormulaOverlay::on_press(const ButtonPress& press, bool is
   }
   if (!is_over || !pressed) return Taken::No;
   if (press.button != vantor::MouseButton::Left) return Taken::Quietly;
-  FormulaReader& reader = screen_.reader;
-  if (pressed == Button::Copy) {
-    // Blank rows at its edges only have room for formulas.
-    const std::string_view panel = base::trim(frame_.panel->block->text);
+  const std::shared_ptr<headless::Terminal> terminal = this->terminal.lock();
+  if (pressed == Button::Source) {
+    screen_.shows_source = !screen_.shows_source;
+  } else if (terminal && pressed == Button::End) {
+    terminal->scroll_to_bottom();
+  } else if (terminal && pressed == Button::Copy) {
     app.write_to_clipboard(vantor::ClipboardItem::from_text(
-        screen_.selected_text(*view_).value_or(std::string(panel))));
+        selected_text(*view_, *terminal).value_or(std::string(frame_.panel->source()))));
     return Taken::Quietly;
   }
-  reader.leave();
-  if (pressed == Button::Source) reader.shows_source = !reader.shows_source;
   return Taken::WithChange;
 }
 
 FormulaOverlay::Taken FormulaOverlay::on_move(const PointerMove& move, bool is_over, vantor::App&) {
   Pointer now = Pointer::Away;
-  if (is_over && !move.pressed_button)
+  if (is_over && !move.pressed_button && bounds_of(*frame_.panel).contains(move.position))
     now = button_strip().contains(move.position) ? Pointer::AtStrip : Pointer::Over;
   return std::exchange(pointer_, now) != now ? Taken::NoWithChange : Taken::No;
 }
@@ -83,23 +88,19 @@ FormulaOverlay::Taken FormulaOverlay::on_leave(const vantor::PointerLeave&, bool
   return was_there ? Taken::NoWithChange : Taken::No;
 }
 
-/// What can't be moved lets the terminal scroll.
+/// Moves a formula that is too wide. All else is the terminal's, which scrolls.
 FormulaOverlay::Taken FormulaOverlay::on_wheel(const WheelScroll& wheel, bool is_over,
                                                vantor::App&) {
   if (!is_over) return Taken::No;
-  constexpr float line = 34;
-  vantor::Point delta = wheel.delta.in_pixels(line) * layout_.metrics.scale;
-  if (wheel.modifiers.shift && delta.x == 0) std::swap(delta.x, delta.y);
-  bool has_moved = false;
-  if (delta.x != 0) {
-    has_moved = screen_.scroll_sideways(*frame_.panel, place_in(*frame_.panel, wheel.position).y,
-                                        static_cast<int>(std::lround(delta.x)));
-  } else if (delta.y != 0) {
-    has_moved = screen_.scroll(*frame_.panel, static_cast<int>(std::lround(delta.y)));
-  }
-  if (!has_moved) return Taken::No;
   pointer_ = Pointer::Away;
-  return Taken::WithChange;
+  constexpr float line = 34;
+  const vantor::Point delta = wheel.delta.in_pixels(line) * layout_.metrics.scale;
+  const float sideways = wheel.modifiers.shift && delta.x == 0 ? delta.y : delta.x;
+  const FormulaPlacement* placed = block_at(wheel.position);
+  if (!placed || sideways == 0) return Taken::No;
+  const bool has_moved = screen_.move_sideways(*placed->block, place_in(*placed, wheel.position).y,
+                                               static_cast<int>(std::lround(sideways)));
+  return has_moved ? Taken::WithChange : Taken::No;
 }
 
 }  // namespace corvel

@@ -40,6 +40,14 @@ class Shown {
     });
     platform_->windows.back()->request_frame({.must_present = true});
   }
+  /// Back into the history for more than 0.
+  void scroll(int lines) {
+    (void)window_.update(*app_, [&](TerminalPage& page, vantor::Window&, auto& cx) {
+      page.terminal->lock()->term().scroll_display(lines);
+      cx.notify();
+    });
+    platform_->windows.back()->request_frame({.must_present = true});
+  }
   void finish_background_work() { platform_->fake_dispatcher->run(); }
 
   /// Calls `work` with the view and the window, as code does that paints it.
@@ -131,6 +139,25 @@ void formulas_scroll_by(benchmark::State& state) {
           "with \\(x\\) and \\(y\\)\r\n", "then \\(x\\)\r\n");
 }
 BENCHMARK(formulas_scroll_by)->Unit(benchmark::kMicrosecond);
+
+/// Somebody reads back, a line further with each notch.
+void wheel_turned(benchmark::State& state) {
+  Shown shown({.face = Face::Hack});
+  std::string lines;
+  for (int i = 0; i < headless::Terminal::glass_history; ++i)
+    lines += fmt::format("line {} with \\(x_{{{}}}\\) and \\(y\\)\r\n", i, i % 100);
+  shown.frame(lines);
+  auto turn = [&](int i) { shown.scroll(i / 200 % 2 ? -1 : 1); };
+  for (int i = 0; i < 400; ++i) {
+    turn(i);
+    shown.finish_background_work();
+  }
+  size_t before = testing::allocations();
+  for (int i = 0; auto _ : state) turn(i++);
+  state.counters["allocations"] = static_cast<double>(testing::allocations() - before) /
+                                  static_cast<double>(state.iterations());
+}
+BENCHMARK(wheel_turned)->Unit(benchmark::kMicrosecond);
 
 // ---- Links ----
 

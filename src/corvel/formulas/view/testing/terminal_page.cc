@@ -27,6 +27,7 @@ vantor::AnyElement TerminalPage::render(vantor::Window& window,
     terminal = headless::Terminal::create(columns, rows).value();
     feed(unread);
   }
+  formulas->terminal = terminal;
   {
     const headless::Terminal::Lock state = terminal->lock();
     const bool changed = view->sync(*state);

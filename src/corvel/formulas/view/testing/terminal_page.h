@@ -28,7 +28,7 @@ struct TerminalPage {
   const Options options;
   /// Until there is a terminal, which the first frame makes.
   std::string unread;
-  std::unique_ptr<headless::Terminal> terminal;
+  std::shared_ptr<headless::Terminal> terminal;
   std::shared_ptr<ScreenViewState> view = std::make_shared<ScreenViewState>();
   std::shared_ptr<Typesetting> typesetting = std::make_shared<Typesetting>();
   std::shared_ptr<FormulaOverlay> formulas = std::make_shared<FormulaOverlay>(typesetting);

@@ -1,0 +1,186 @@
+#include "corvel/formulas/lines_around.h"
+
+#include <algorithm>
+#include <functional>
+#include <optional>
+#include <utility>
+
+#include "corvel/formulas/scanner.h"
+#include "headless/terminal/terminal_text.h"
+#include "parvex/handler.h"
+
+namespace corvel {
+
+using brindle_terminal::Grid;
+using brindle_terminal::Row;
+using brindle_terminal::Term;
+using brindle_terminal::TermMode;
+using parvex::SemanticMark;
+
+/// A formula that is partly in view is looked for so far outside of it.
+static constexpr int most_lines = 32;
+
+// ---- Dollar signs and backslashes ----
+
+template <class Cells>
+static bool has_sign(const Cells& cells) {
+  return std::ranges::any_of(
+      cells, [](const auto& cell) { return cell.character == U'$' || cell.character == U'\\'; });
+}
+
+void LinesAround::note_signs(const headless::ScreenContent& content) {
+  const headless::RowChanges& changes = content.row_changes;
+  const size_t count = content.rows.size();
+  if (changes.all || has_sign_.size() != count) {
+    has_sign_.resize(count);
+    for (size_t row = 0; row < count; ++row) has_sign_[row] = has_sign(content.rows[row].cells);
+    return;
+  }
+  std::ranges::rotate(has_sign_, has_sign_.begin() + static_cast<std::ptrdiff_t>(changes.scrolled));
+  for (size_t row = 0; row < changes.marks.size(); ++row) {
+    if (changes.marks[row]) has_sign_[row] = has_sign(content.rows[row].cells);
+  }
+}
+
+/// A formula reaches into the blank line beside it, and moves the text of its own line.
+static bool has_sign_beside(const Grid& grid) {
+  const int top = -grid.display_offset();
+  const int bottom = top + grid.lines();
+  const int first = std::max(top - most_lines, -grid.history_size());
+  const int end = std::min(bottom + most_lines, grid.lines());
+  for (int line = top - 1; line >= first; --line) {
+    if (has_sign(grid.row(line).written())) return true;
+    if (line == first || !grid.row(line - 1).wraps()) break;
+  }
+  for (int line = bottom; line < end; ++line) {
+    if (has_sign(grid.row(line).written())) return true;
+    if (!grid.row(line).wraps()) break;
+  }
+  return false;
+}
+
+// ---- Commands and code ----
+
+/// A command reaches from its prompt to the line at which the shell says that the output begins.
+/// Not every shell says so. While a command is typed, the one before it tells, even if it has left
+/// the history. That has a thousand lines, and to look at them takes a microsecond.
+void LinesAround::note_commands(const Grid& grid) {
+  const int oldest = -grid.history_size();
+  const int end = grid.lines();
+  is_command_.assign(static_cast<size_t>(end - oldest), 0);
+  int typed = end;  // the next line of a command whose output hasn't begun
+  auto type_until = [&](int line) {
+    for (; typed < line; ++typed) is_command_[static_cast<size_t>(typed - oldest)] = 1;
+  };
+  // None where no prompt is left that begins the command.
+  std::optional<bool> has_output;
+  std::optional<bool> had_output;
+  for (int line = oldest; line < end; ++line) {
+    const uint8_t marker = grid.row(line).marker();
+    auto has = [marker](SemanticMark mark) { return (marker & std::to_underlying(mark)) != 0; };
+    // Where nothing was printed, the next prompt stands in the same line.
+    if (has(SemanticMark::OutputStart)) {
+      type_until(line);
+      typed = end;
+      has_output = true;
+    }
+    if (has(SemanticMark::PromptStart)) {
+      if (had_output == true) type_until(line);
+      had_output = std::exchange(has_output, false);
+      typed = line;
+    }
+    if (has(SemanticMark::PromptStart) || has(SemanticMark::InputStart))
+      is_command_[static_cast<size_t>(line - oldest)] = 1;
+  }
+  tells_output_ = has_output == true || had_output.value_or(tells_output_);
+  if (tells_output_) type_until(end);
+}
+
+/// The code block behind a line that begins in `fence`.
+static CodeFence fence_behind(const Term& term, int line, CodeFence fence) {
+  const Row& row = term.grid().row(line);
+  constexpr int marks =
+      std::to_underlying(SemanticMark::PromptStart) | std::to_underlying(SemanticMark::OutputStart);
+  if (row.marker() & marks) fence = {};
+  auto first =
+      std::ranges::find_if(row.written(), [](const auto& cell) { return cell.character != U' '; });
+  if (first == row.written().end()) return fence;
+  if (!fence.is_open() && first->character != U'`' && first->character != U'~') return fence;
+  const std::string text = headless::row_text(term, line);
+  if (is_prompt_in_code(text)) return {};
+  fence.take(text);
+  return fence;
+}
+
+/// Looks at the lines that have scrolled by.
+void LinesAround::follow_code(const Term& term) {
+  const auto history = static_cast<size_t>(term.grid().history_size());
+  const uint64_t passed_lines = term.grid().passed_lines();
+  uint64_t scrolled = passed_lines - std::exchange(passed_lines_, passed_lines);
+  const headless::Terminal::Size size{term.columns(), term.lines()};
+  const bool is_wrapped_anew = std::exchange(size_, size) != size;
+  // What is left of a history that was cleared, or went by unseen, begins in no block.
+  const bool is_other = history == 0 || scrolled > history;
+  if (is_other) fences_.clear();
+  if (is_other || is_wrapped_anew || fences_.size() + scrolled <= history) {
+    fences_.resize(1);
+    scrolled = history;
+  }
+  for (int line = -static_cast<int>(scrolled); line < 0; ++line)
+    fences_.push_back(fence_behind(term, line, fences_.back()));
+  fences_.erase(fences_.begin(), fences_.end() - static_cast<std::ptrdiff_t>(history + 1));
+}
+
+// ---- The lines ----
+
+/// No formula reaches across a blank line: that's where one begins to read, if it isn't too far.
+static int first_line_above(const Grid& grid, int top) {
+  const int oldest = -grid.history_size();
+  const int wanted = std::max(top - most_lines, oldest);
+  for (int line = wanted; line >= std::max(wanted - most_lines, oldest); --line) {
+    if (line == oldest || grid.row(line).occupied() == 0) return line;
+  }
+  return wanted;
+}
+
+void LinesAround::read_lines(const headless::TerminalState& terminal, bool is_typed_into) {
+  const Grid& grid = terminal.term().grid();
+  const int top = -grid.display_offset();
+  const int bottom = top + grid.lines();
+  const int first = first_line_above(grid, top);
+  const int end = is_typed_into ? grid.cursor.point.line : grid.lines();
+  headless::read_lines(terminal, first, top, above_);
+  headless::read_lines(terminal, bottom, std::min(bottom + most_lines, end), below_);
+  first_ = static_cast<size_t>(first + grid.history_size());
+  if (!has_alternate_screen_) fence_ = fences_[first_];
+}
+
+bool LinesAround::read(const headless::TerminalState& terminal,
+                       const headless::ScreenContent& content, bool changed) {
+  const Term& term = terminal.term();
+  const Grid& grid = term.grid();
+  const uint64_t view_line = grid.passed_lines() - static_cast<uint64_t>(grid.display_offset());
+  // Lines below the view may be others while what is seen stays.
+  const bool is_same = terminal_ == terminal.id() && view_line_ == view_line &&
+                       (grid.display_offset() == 0 || changes_ == terminal.changes());
+  if (is_same && !changed) return false;
+  ++revision_;
+  if (std::exchange(terminal_, terminal.id()) != terminal.id()) {
+    fences_.clear();
+    tells_output_ = false;
+  }
+  changes_ = terminal.changes();
+  view_line_ = view_line;
+  has_alternate_screen_ = any(term.mode() & TermMode::AlternateScreen);
+  has_mouse_mode_ = any(term.mode() & TermMode::MouseReports) && !terminal.is_mouse_muted();
+
+  note_signs(content);
+  note_commands(grid);
+  if (!has_alternate_screen_) follow_code(term);
+  may_have_math_ = std::ranges::any_of(has_sign_, std::identity()) || has_sign_beside(grid);
+  if (may_have_math_)
+    read_lines(terminal, content.look.cursor.shape != parvex::CursorShape::Hidden);
+  return true;
+}
+
+}  // namespace corvel
