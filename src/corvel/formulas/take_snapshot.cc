@@ -102,6 +102,20 @@ void hide_commands(std::span<MathRow> rows) {
   }
 }
 
+/// Nobody knows what a program that fills the screen has left out above it. The first line around
+/// code tells whether that ends there or begins: text has blank lines on its side of them.
+CodeFence fence_above(std::span<const MathRow> rows) {
+  for (size_t row = 0; row < rows.size(); ++row) {
+    CodeFence fence;
+    if (!fence.take(rows[row].text)) continue;
+    const bool is_end = base::trim(rows[row].text).size() == fence.length && row > 0 &&
+                        !rows[row - 1].is_blank() && row + 1 < rows.size() &&
+                        rows[row + 1].is_blank();
+    return is_end ? fence : CodeFence();
+  }
+  return {};
+}
+
 /// Tells each row the code block that it begins in.
 void follow_code(std::span<MathRow> rows, CodeFence fence) {
   for (MathRow& row : rows) {
@@ -138,7 +152,7 @@ MathSnapshot take_snapshot(const headless::ScreenContent& content, const LinesAr
       rows.push_back(lines.is_command(rows.size()) ? command_row(row.wraps)
                                                    : read_row(row, layout.colors));
   }
-  follow_code(rows, snapshot.alt_screen ? CodeFence() : lines.fence());
+  follow_code(rows, snapshot.alt_screen ? fence_above(rows) : lines.fence());
   hide_commands(rows);
   const headless::ScreenCursor& cursor = content.look.cursor;
   if (cursor.is_visible()) {
