@@ -20,7 +20,7 @@ using vantor::TextEntry;
 AnyElement ServersView::render(Window& window, Context& cx) {
   if (unread_)
     unread_->see(window.is_active() ? Sight::At::Front : Sight::At::Nothing, cx.app().now());
-  const SheetContext sheet = sheet_context(shelf_, window);
+  const SheetContext sheet = sheet_context(shelf_, window, !door_.notice.empty());
   const SheetInsets insets = shelf_.insets(window);
   Div& content = div()
                      .size_full()

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <filesystem>
 #include <optional>
 #include <thread>
 
@@ -96,6 +97,19 @@ TEST_F(ServersWindow, AnInvitationIsLookedAtAndThenAccepted) {
   press({"enter"});
   ASSERT_TRUE(connected_);
   EXPECT_EQ(std::get<headless::PairingInvitation>(*connected_).token, "secret");
+}
+
+TEST_F(ServersWindow, NothingCoversTheButtonWhereThereIsANoticeToo) {
+  std::filesystem::create_directory(config_);
+  testing::write_file(config_ + "/connection-names-v1.json", "{");
+  open();
+  EXPECT_THAT(seen(), HasSubstr("Названия недоступны."));
+  for (float height : {390, 410, 510, 530, 550}) {
+    shown_->system->resize({940, height});
+    shown_->click(place_of("Добавить сервер") + vantor::Point{0, 12});  // its lower edge
+    EXPECT_THAT(seen(), HasSubstr("Вставить приглашение")) << height;
+    press({"escape"});
+  }
 }
 
 TEST_F(ServersWindow, TheSettingsThatAFileViewerAsksForOpenInFrontOfTheList) {

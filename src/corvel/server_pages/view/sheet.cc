@@ -16,10 +16,11 @@ using vantor::MouseButton;
 using vantor::style;
 using vantor::Window;
 
-SheetContext sheet_context(const Shelf& shelf, const Window& window) {
+SheetContext sheet_context(const Shelf& shelf, const Window& window, bool has_notice) {
+  constexpr float notice_height = 54;  // of two lines, with their gap
   const SheetInsets insets = shelf.insets(window);
   const vantor::Size size = window.viewport_size();
-  const float height = size.height - insets.top - insets.bottom;
+  const float height = size.height - insets.top - insets.bottom - (has_notice ? notice_height : 0);
   SheetContext sheet{.material = Material::of_window(window),
                      .height = height,
                      .is_short = height < 360,

@@ -38,8 +38,9 @@ struct SheetContext {
   /// The first where the room is short.
   float size(float small, float usual) const { return is_short ? small : usual; }
 };
-/// For a sheet that fills its window.
-SheetContext sheet_context(const Shelf& shelf, const vantor::Window& window);
+/// For a sheet that fills its window. A notice leaves less room for the rest.
+SheetContext sheet_context(const Shelf& shelf, const vantor::Window& window,
+                           bool has_notice = false);
 
 /// What can be pressed.
 struct SheetControl {
