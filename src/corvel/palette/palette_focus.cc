@@ -1,9 +1,9 @@
 // The way of the focus, and what Enter does where it stands.
 #include <algorithm>
 #include <concepts>
-#include <iterator>
 #include <span>
 
+#include "corvel/palette/appearance_options.h"
 #include "corvel/palette/palette.h"
 #include "corvel/palette/settings_pages.h"
 
@@ -286,26 +286,16 @@ std::optional<PaletteAction> Palette::create_tab_action(const ServerRow& row) co
 
 // ---- Left and Right ----
 
-template <class Choice, size_t n>
-static Choice step(const Choice (&cycle)[n], Choice from, bool right) {
-  size_t at = static_cast<size_t>(std::ranges::find(cycle, from) - std::begin(cycle));
-  return cycle[(at + (right ? 1 : n - 1)) % n];
-}
-
 std::optional<PaletteAction> Palette::settings_step_action(bool right) const {
   const auto* choice = std::get_if<AppearanceChoice>(&focus_);
-  if (!choice) return std::nullopt;
-  static constexpr Tone tones[] = {Tone::System, Tone::White, Tone::Black};
-  static constexpr Face faces[] = {Face::System, Face::Hack, Face::FiraCode};
-  if (const auto* tone = std::get_if<Tone>(choice))
-    return PaletteAction{AppearanceChoice(step(tones, *tone, right))};
-  if (const auto* face = std::get_if<Face>(choice))
-    return PaletteAction{AppearanceChoice(step(faces, *face, right))};
-  if (std::holds_alternative<Motion>(*choice))
-    return PaletteAction{AppearanceChoice(right ? Motion::Instant : Motion::Smooth)};
-  if (std::holds_alternative<Ligatures>(*choice))
-    return PaletteAction{AppearanceChoice(Ligatures{right})};
-  return std::nullopt;
+  if (!choice || std::holds_alternative<ZoomStep>(*choice)) return std::nullopt;
+  std::vector<AppearanceChoice> row;
+  for (const AppearanceOption& option : appearance_options)
+    if (option.choice.index() == choice->index()) row.push_back(option.choice);
+  const size_t at = static_cast<size_t>(std::ranges::find(row, *choice) - row.begin());
+  // Each key has its side where there are only two.
+  const size_t to = row.size() == 2 ? right : at + (right ? 1 : row.size() - 1);
+  return PaletteAction{row[to % row.size()]};
 }
 
 }  // namespace corvel

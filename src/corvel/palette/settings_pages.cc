@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <optional>
 
+#include "corvel/palette/appearance_options.h"
+
 namespace corvel {
 
 namespace {
@@ -12,14 +14,14 @@ constexpr Control of_sessions[] = {
     Button::Filter, Button::NewSpace,  Button::ExpandAll, Button::CollapseAll, Button::NewTab,
     Button::More,   Button::ResumeAll, Button::Favorite,  Button::Servers,     Button::Window};
 
-constexpr Control of_appearance[] = {
-    AppearanceChoice(Tone::System),   AppearanceChoice(Tone::White),
-    AppearanceChoice(Tone::Black),    AppearanceChoice(ZoomStep::Out),
-    AppearanceChoice(ZoomStep::In),   AppearanceChoice(ZoomStep::Reset),
-    AppearanceChoice(Motion::Smooth), AppearanceChoice(Motion::Instant),
-    AppearanceChoice(Face::System),   AppearanceChoice(Face::Hack),
-    AppearanceChoice(Face::FiraCode), AppearanceChoice(Ligatures{false}),
-    AppearanceChoice(Ligatures{true})};
+std::span<const Control> of_appearance() {
+  static const std::vector<Control> controls = [] {
+    std::vector<Control> controls;
+    for (const AppearanceOption& option : appearance_options) controls.push_back(option.choice);
+    return controls;
+  }();
+  return controls;
+}
 
 constexpr Control of_dictation[] = {
     Speech::Off,     Speech::On,      Speech::Standard,  Speech::Shifted,
@@ -34,7 +36,7 @@ std::optional<SettingsPage> make_row(Page page) {
       return SettingsPage{page, "settings-sessions", "Сессии", Button::Filter, of_sessions};
     case Page::Appearance:
       return SettingsPage{page, "session-appearance", "Оформление", AppearanceChoice(Tone::System),
-                          of_appearance};
+                          of_appearance()};
     case Page::Dictation:
       return SettingsPage{page, "settings-dictation", "Диктовка", Speech::On, of_dictation};
     case Page::Headless:  // what stands there has the keys by itself

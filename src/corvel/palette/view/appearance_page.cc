@@ -1,11 +1,11 @@
 #include <fmt/format.h>
 
 #include <cmath>
-#include <span>
 #include <string>
 #include <vector>
 
 #include "corvel/appearance/appearance_menu.h"
+#include "corvel/palette/appearance_options.h"
 #include "corvel/palette/view/pages.h"
 #include "corvel/screen/cell_metrics.h"
 #include "corvel/screen/screen_canvas.h"
@@ -19,25 +19,6 @@ using vantor::Div;
 using vantor::div;
 
 namespace {
-
-struct Option {
-  vantor::ElementId id;
-  std::string_view label;
-  AppearanceChoice choice;
-};
-const Option tones[] = {{"tone-system", "Системная", Tone::System},
-                        {"tone-white", "Светлая", Tone::White},
-                        {"tone-black", "Тёмная", Tone::Black}};
-const Option zoom_steps[] = {{"zoom-out", "−", ZoomStep::Out},
-                             {"zoom-in", "+", ZoomStep::In},
-                             {"zoom-reset", "Сбросить", ZoomStep::Reset}};
-const Option motions[] = {{"caret-smooth", "Плавно", Motion::Smooth},
-                          {"caret-instant", "Мгновенно", Motion::Instant}};
-const Option faces[] = {{"font-system", "Системный", Face::System},
-                        {"font-hack", "Hack", Face::Hack},
-                        {"font-fira-code", "Fira Code", Face::FiraCode}};
-const Option ligatures[] = {{"ligatures-off", "Выключены", Ligatures{false}},
-                            {"ligatures-on", "Включены", Ligatures{true}}};
 
 /// What couldn't be read or kept.
 std::vector<std::string> notices(const App& app) {
@@ -56,9 +37,8 @@ std::vector<std::string> notices(const App& app) {
   return notices;
 }
 
-/// One that is none of them, such as a step of the zoom, marks nothing.
-Div& options(const FrameRef& frame, std::span<const Option> options,
-             const std::optional<AppearanceChoice>& chosen) {
+/// All choices of that kind. A step of the zoom is none that lasts.
+Div& options(const FrameRef& frame, const AppearanceChoice& chosen) {
   Div& row = div()
                  .row()
                  .w(vantor::part(1))
@@ -66,8 +46,12 @@ Div& options(const FrameRef& frame, std::span<const Option> options,
                  .max_w(480)
                  .h(frame->metrics.is_short ? 36 : 44)
                  .gap(4);
-  for (const Option& option : options)
-    row.child(option_chip(frame, option.id, option.choice, option.label, chosen == option.choice));
+  const bool lasts = !std::holds_alternative<ZoomStep>(chosen);
+  for (const AppearanceOption& option : appearance_options) {
+    if (option.choice.index() != chosen.index()) continue;
+    row.child(option_chip(frame, option.id, option.choice, option.label,
+                          lasts && option.choice == chosen));
+  }
   return row;
 }
 
@@ -129,26 +113,22 @@ vantor::AnyElement appearance_page(const FrameRef& frame, App& app) {
   const TerminalFace face = terminal_face_setting(app);
   const long zoom = std::lround(appearance_font_size(app) * 100 / default_font_size);
   Div& only_fira = line("Доступны только в Fira Code", 13, 18, frame->material.muted_text());
-  Div& rows = div()
-                  .id("appearance-settings")
-                  .column()
-                  .flex_1()
-                  .min_h(0)
-                  .overflow_y(vantor::Overflow::Scroll)
-                  .track_scroll(frame->memory.appearance())
-                  .child(setting(*frame, "Тема", "",
-                                 options(frame, tones, AppearanceChoice(appearance_tone(app)))))
-                  .child(setting(*frame, "Масштаб", fmt::format("{} %", zoom),
-                                 options(frame, zoom_steps, std::nullopt)))
-                  .child(setting(*frame, "Движение курсора", "",
-                                 options(frame, motions, AppearanceChoice(caret_motion(app)))))
-                  .child(setting(*frame, "Шрифт терминала", "",
-                                 options(frame, faces, AppearanceChoice(face.face))))
-                  .child(setting(
-                      *frame, "Лигатуры", "",
-                      face.face == Face::FiraCode
-                          ? options(frame, ligatures, AppearanceChoice(Ligatures{face.ligatures}))
-                          : only_fira));
+  Div& rows =
+      div()
+          .id("appearance-settings")
+          .column()
+          .flex_1()
+          .min_h(0)
+          .overflow_y(vantor::Overflow::Scroll)
+          .track_scroll(frame->memory.appearance())
+          .child(setting(*frame, "Тема", "", options(frame, appearance_tone(app))))
+          .child(setting(*frame, "Масштаб", fmt::format("{} %", zoom),
+                         options(frame, ZoomStep::Reset)))
+          .child(setting(*frame, "Движение курсора", "", options(frame, caret_motion(app))))
+          .child(setting(*frame, "Шрифт терминала", "", options(frame, face.face)))
+          .child(setting(
+              *frame, "Лигатуры", "",
+              face.face == Face::FiraCode ? options(frame, Ligatures{face.ligatures}) : only_fira));
   for (const std::string& text : notices(app)) rows.child(notice(*frame, text));
   // Its rows stand in the order of the choices.
   if (const auto* choice = std::get_if<AppearanceChoice>(&frame->palette->focus()))
