@@ -279,8 +279,12 @@ std::optional<size_t> ServerTree::default_row() const {
   };
   auto is_pane = [](const ServerRow& row) { return row.kind == RowKind::Pane; };
   std::optional<size_t> chosen;
-  if (words_.empty())
-    chosen = first([&](const ServerRow& row) { return is_pane(row) && is_active(row); });
+  if (words_.empty()) {
+    // Or its server, where that is folded.
+    chosen = first([&](const ServerRow& row) {
+      return is_active(row) && (is_pane(row) || !is_expanded(row));
+    });
+  }
   if (!chosen) chosen = first(is_pane);
   return chosen || rows_.empty() ? chosen : 0;
 }

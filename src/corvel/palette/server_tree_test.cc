@@ -52,8 +52,8 @@ TEST(ServerTree, PutsAllServersIntoOneList) {
             "    htop | Ожидание · /home/me\n"
             "    ssh | Спит · /home/me\n");
   list.toggle(this_machine);
-  EXPECT_EQ(shown(list).find("Проект"), std::string::npos);
-  EXPECT_EQ(list.title(*list.selected_row()), "htop") << "the selected row is hidden";
+  EXPECT_TRUE(shown(list).starts_with(">Локально")) << "what hides the shown terminal";
+  EXPECT_FALSE(shown(list).contains("Проект"));
   std::vector<ConnectedServer> one = servers();
   one.pop_back();
   list.show(std::move(one), {this_machine, "p2"});
