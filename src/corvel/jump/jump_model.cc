@@ -73,6 +73,7 @@ void JumpModel::apply_query(std::string_view query) {
   query_ = query;
   normalized_ = JumpQuery(query_);
   if (selected_) is_lost_ = false;
+  meant_ = Meant::Found;
   scroll_to_selection = true;
   if (!entries_.empty()) rebuild_rows({});
 }
@@ -80,7 +81,9 @@ void JumpModel::apply_query(std::string_view query) {
 std::optional<JumpRow> JumpModel::match(size_t entry) const {
   constexpr uint8_t not_together = 3;
   const JumpHaystack& haystack = haystacks_[entry];
-  JumpRow row{.entry = entry};
+  const bool is_near = entries_[entry].connection == active_connection_;
+  JumpRow row{.meant = normalized_.name.look_at(entries_[entry].row, is_near, shown_space),
+              .entry = entry};
   for (const base::SearchWord& term : normalized_.terms) {
     std::optional<JumpMatch> best = haystack.best_field(term);
     if (!best) return {};
@@ -103,7 +106,7 @@ void JumpModel::rebuild_rows(const std::optional<JumpKey>& keep) {
     if (std::optional<JumpRow> row = match(i)) rows_.push_back(*row);
   if (!normalized_.terms.empty()) {
     std::ranges::sort(rows_, {}, [](const JumpRow& row) {
-      return std::tuple(row.worst_rank, row.rank_sum, row.entry);
+      return std::tuple(row.meant, row.worst_rank, row.rank_sum, row.entry);
     });
   }
   select(keep);
@@ -123,11 +126,15 @@ void JumpModel::select(const std::optional<JumpKey>& keep) {
   if (keep) {
     selected_ = find_row(*keep);
     is_lost_ = !selected_;
+    if (is_lost_) meant_ = Meant::Chosen;
   } else if (!is_lost_ && !rows_.empty()) {
     selected_ = 0;
   }
-  status_ = selected_          ? ""
-            : is_lost_         ? "Панели больше нет в списке. Выберите другую."
+  select_meant(
+      rows_.size(), [this](size_t row) { return rows_[row].meant; }, selected_, meant_);
+  if (selected_) is_lost_ = false;
+  status_ = selected_ ? ""
+            : is_lost_ ? "Панели больше нет в списке. Выберите другую."
             : entries_.empty() ? "Открытых панелей нет"
                                : "Нет совпадений";
 }
@@ -137,6 +144,7 @@ void JumpModel::move_selection(int delta) {
   const auto last = static_cast<int64_t>(rows_.size()) - 1;
   int64_t to = selected_ ? static_cast<int64_t>(*selected_) + delta : delta < 0 ? last : 0;
   selected_ = static_cast<size_t>(std::clamp<int64_t>(to, 0, last));
+  meant_ = Meant::Chosen;
   is_lost_ = false;
   status_.clear();
   scroll_to_selection = true;

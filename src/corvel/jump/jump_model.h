@@ -25,6 +25,7 @@ struct JumpKey {
 JumpKey key_of(const JumpEntry& entry);
 
 struct JumpRow {
+  Meant meant = Meant::Found;
   uint64_t rank_sum = 0;
   uint8_t worst_rank = 0;
   /// Among the entries.
@@ -68,6 +69,8 @@ class JumpModel {
   uint64_t request = 0;
   /// The entries come from several connections, and not from the answer to `request`.
   bool is_merged = false;
+  /// Where the pane is that is shown.
+  PaneSpace shown_space;
   bool scroll_to_selection = true;
 
  private:
@@ -87,6 +90,7 @@ class JumpModel {
   JumpQuery normalized_;
   std::vector<JumpRow> rows_;
   std::optional<size_t> selected_;
+  Meant meant_ = Meant::Found;
   /// The selected pane has left the list: until the user chooses, none is selected.
   bool is_lost_ = false;
   std::string status_ = "Загрузка панелей…";

@@ -107,7 +107,7 @@ std::optional<JumpMatch> JumpHaystack::phrase_field(std::string_view query) cons
 // ---- The query ----
 
 JumpQuery::JumpQuery(std::string_view typed)
-    : text(base::to_upper(base::trim(typed))), terms(base::search_words(text)) {}
+    : text(base::to_upper(base::trim(typed))), terms(base::search_words(text)), name(typed) {}
 
 std::vector<JumpMatch> collect_matches(const JumpHaystack& haystack, const JumpQuery& query) {
   std::vector<JumpMatch> matches;

@@ -11,6 +11,7 @@
 #include "base/search_words.h"
 #include "corvel/backend/projected_session.h"
 #include "corvel/backend/slot_id.h"
+#include "corvel/jump/typed_name.h"
 
 namespace corvel {
 
@@ -74,6 +75,7 @@ struct JumpQuery {
   /// Without blanks at its ends.
   std::string text;
   std::vector<base::SearchWord> terms;
+  TypedName name;
 
   bool is_phrase() const { return terms.size() > 1; }
 };

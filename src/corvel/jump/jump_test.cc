@@ -128,6 +128,25 @@ TEST(JumpModel, PutsTheBestMatchFirst) {
   EXPECT_EQ(shown(jump), "[p1] p2 p3 p4 p5 ");
 }
 
+TEST(JumpModel, AWholeNameLeadsToTheNearestPaneThatHasIt) {
+  auto in_space = [](std::string space, JumpEntry entry) {
+    entry.row.space_id = std::move(space);
+    return entry;
+  };
+  JumpModel jump = model({});
+  jump.shown_space = {"brain", "s2"};
+  jump.append_text("2");
+  const JumpEntry other = in_space("s1", pane("2", "")), same = in_space("s2", pane("p5", "2")),
+                  first = in_space("s1", pane("p3", "2"));
+  jump.set_entries({other}, here);
+  EXPECT_EQ(shown(jump), "[2] ");
+  jump.set_entries({other, first, same}, here);
+  EXPECT_EQ(shown(jump), "[p5] p3 2 ") << "the list was late";
+  jump.move_selection(1);
+  jump.set_entries({first, same}, here);
+  EXPECT_EQ(shown(jump), "p5 [p3] ") << "the user went there";
+}
+
 TEST(JumpModel, FavoritesOfTheActiveConnectionComeFirstAndNothingTwice) {
   JumpModel jump =
       model({pane("p1", ""), pane("p2", "", there), pane("p3", ""), pane("p1", ""), pane("p2", "")},

@@ -21,7 +21,7 @@ PaletteMemory Palette::memory() const {
     memory.instance_uuid = session->source.instance_uuid;
   // Without the filter the user looks for what they had found with it.
   if (sessions_.words().empty()) return memory;
-  if (std::optional<size_t> row = selected_row()) memory.top = {row_key(*row), 0};
+  if (std::optional<AnyRowKey> row = selected_key()) memory.top = {*std::move(row), 0};
   return memory;
 }
 
@@ -40,6 +40,11 @@ AnyRowKey Palette::row_key(size_t row) const {
   return sessions_.key(sessions_.rows()[row]);
 }
 
+std::optional<AnyRowKey> Palette::selected_key() const {
+  std::optional<size_t> row = selected_row();
+  return row ? std::optional(row_key(*row)) : std::nullopt;
+}
+
 std::optional<size_t> Palette::find_row(const AnyRowKey& key) const {
   if (const auto* of_servers = std::get_if<ServerRowKey>(&key))
     return servers_.is_open() ? servers_.find(*of_servers) : std::nullopt;
@@ -56,19 +61,17 @@ std::optional<PaletteMessage> Palette::message() const {
     return PaletteMessage{*settings_error_, true};
   if (status.kind != Status::Kind::None) return PaletteMessage{status.text, is_error};
 
-  if (servers_.is_open()) {
-    if (!servers_.rows().empty()) return std::nullopt;
-  } else {
-    auto is_session = [](const SessionRow& row) { return row.is_branch() || row.is_pane(); };
-    if (sessions_.words().empty() && std::ranges::none_of(sessions_.rows(), is_session)) {
-      return PaletteMessage{"На сервере пока нет сессий. Выберите «Новая сессия» или «Серверы».",
-                            false};
-    }
-    if (sessions_.is_cleared()) {
-      return PaletteMessage{"Выбор сброшен. Нажмите ↑ или ↓ либо выберите строку мышью.", false};
-    }
-    if (!sessions_.rows().empty()) return std::nullopt;
+  auto is_session = [](const SessionRow& row) { return row.is_branch() || row.is_pane(); };
+  if (!servers_.is_open() && sessions_.words().empty() &&
+      std::ranges::none_of(sessions_.rows(), is_session)) {
+    return PaletteMessage{"На сервере пока нет сессий. Выберите «Новая сессия» или «Серверы».",
+                          false};
   }
+  const bool is_cleared =
+      servers_.is_open() ? row_count() > 0 && !selected_row() : sessions_.is_cleared();
+  if (is_cleared)
+    return PaletteMessage{"Выбор сброшен. Нажмите ↑ или ↓ либо выберите строку мышью.", false};
+  if (row_count() > 0) return std::nullopt;
   return PaletteMessage{"Совпадений нет. Измените запрос.", false};
 }
 
@@ -191,11 +194,11 @@ bool Palette::take_contents(SessionList::Contents contents, std::optional<PaneKe
       open_form(PaletteForm::Message{*std::move(change)}, server_);
   }
   const bool is_first = !before && now && now->source.instance_uuid == remembered_.instance_uuid;
-  const bool had_selection = sessions_.selected().has_value();
+  const std::optional<AnyRowKey> selected = selected_key();
   // First, so that the shown terminal has a row that can be selected.
   if (is_first && sessions_.expanded().empty()) sessions_.restore_expanded(remembered_.expanded);
   sessions_.show(std::move(contents), std::move(active));
-  if (!had_selection && sessions_.selected()) scroll_to(Scroll::ToSelection);
+  if (selected_key() != selected) scroll_to(Scroll::ToSelection);
   return true;
 }
 
@@ -242,14 +245,16 @@ void Palette::settle_request(std::string_view note) {
 
 void Palette::show_servers(std::vector<ConnectedServer> servers, ServerTree::Active active) {
   const bool was_open = servers_.is_open();
+  const std::optional<AnyRowKey> before = selected_key();
+  sessions_.set_shown_space(active.space);
   servers_.show(std::move(servers), std::move(active));
   servers_.set_filter(sessions_.words());
-  if (was_open == servers_.is_open()) return;
   // Enter still goes where it did while only one was listed.
   const std::optional<RowKey>& selected = sessions_.selected_key();
   const PaneKey* pane = selected ? selected->pane() : nullptr;
-  if (pane && !was_open) servers_.select({.server = server_, .pane = pane->pane_id});
-  scroll_to(Scroll::ToSelection);
+  if (pane && !was_open)
+    servers_.select({.server = server_, .pane = pane->pane_id}, sessions_.meant());
+  if (selected_key() != before) scroll_to(Scroll::ToSelection);
 }
 
 // ---- Answers ----

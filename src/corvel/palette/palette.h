@@ -256,6 +256,7 @@ class Palette {
   std::optional<PaletteAction> create_space_action() const;
   std::optional<PaletteAction> create_tab_action() const;
 
+  std::optional<AnyRowKey> selected_key() const;
   bool take_contents(SessionList::Contents contents, std::optional<PaneKey> active);
   bool may_be_answered() const;
   bool awaits_elsewhere(SlotId server) const;

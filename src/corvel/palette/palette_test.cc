@@ -2,6 +2,7 @@
 #include "corvel/palette/palette.h"
 
 #include <fmt/format.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "corvel/palette/settings_pages.h"
@@ -376,6 +377,23 @@ TEST(Palette, WithSeveralServersItOpensAndCreatesOnAnyOfThem) {
   EXPECT_EQ(story.palette.form()->server_label, "work");
   story.palette.type("X");
   EXPECT_EQ(story.press(Button::Filter), "create space X there");
+}
+
+TEST(Palette, WhenWhatWasFoundIsGoneEnterOpensNothingElse) {
+  Story story;
+  auto show = [&](std::string_view other) {
+    story.palette.show_servers(
+        {{.slot = here, .label = "A", .target = "local", .session = sample_session("X[1: 12]")},
+         {.slot = there, .label = "B", .target = "local", .session = sample_session(other)}},
+        {here, "p1"});
+  };
+  show("X[1: 1 | 2: 2]");
+  story.palette.type("2");
+  show("X[1: 1]");
+  EXPECT_EQ(story.press(Button::Filter), "");
+  EXPECT_THAT(story.message(), ::testing::StartsWith("Выбор сброшен."));
+  story.palette.move_selection(1);
+  EXPECT_EQ(story.press(Button::Filter), "open p1 of 1");
 }
 
 TEST(Palette, UnfoldsAServerThatTheLastOneLeftFolded) {

@@ -32,13 +32,14 @@ void ServerTree::show(std::vector<ConnectedServer> servers, Active active) {
   servers_ = std::move(servers);
   searches_ = std::move(searches);
   active_ = std::move(active);
-  rebuild(selected);
+  rebuild(selected, is_open() && !words_.empty() ? Lost::Clears : Lost::TakesAnother);
 }
 
 void ServerTree::set_filter(const FilterWords& words) {
   if (words.words == words_.words) return;
   const std::optional<ServerRowKey> selected = selected_key();
   words_ = words;
+  meant_ = Meant::Found;
   rebuild(selected);
 }
 
@@ -62,16 +63,34 @@ const ConnectedServer* ServerTree::find_server(SlotId slot) const {
 
 // ---- Making the rows ----
 
-void ServerTree::rebuild(const std::optional<ServerRowKey>& selected) {
+void ServerTree::rebuild(const std::optional<ServerRowKey>& selected, Lost lost) {
   rows_.clear();
   if (is_open()) {
     for (uint32_t i = 0; i < servers_.size(); ++i) add_server(i);
   }
   ++generation_;
   selected_ = selected ? find(*selected) : std::nullopt;
+  if (lost == Lost::Clears && !selected_ && (selected || meant_ == Meant::Chosen)) {
+    meant_ = Meant::Chosen;
+    return;
+  }
   // Whoever types looks for a pane.
   bool is_wanted = selected_ && (words_.empty() || rows_[*selected_].kind == RowKind::Pane);
-  if (!is_wanted) selected_ = default_row();
+  if (!is_wanted) {
+    selected_ = default_row();
+    meant_ = Meant::Found;
+  }
+  select_typed_name();
+}
+
+void ServerTree::select_typed_name() {
+  auto look_at = [this](size_t index) {
+    const ServerRow& row = rows_[index];
+    if (row.kind != RowKind::Pane) return Meant::Found;
+    const bool is_near = servers_[row.server].slot == active_.server;
+    return words_.name.look_at(pane_of(row), is_near, active_.space);
+  };
+  select_meant(rows_.size(), look_at, selected_, meant_);
 }
 
 void ServerTree::add_server(uint32_t index) {
@@ -289,8 +308,12 @@ std::optional<size_t> ServerTree::default_row() const {
   return chosen || rows_.empty() ? chosen : 0;
 }
 
-void ServerTree::select(const ServerRowKey& key) {
-  if (std::optional<size_t> row = find(key)) selected_ = row;
+void ServerTree::select(const ServerRowKey& key, Meant meant) {
+  std::optional<size_t> row = find(key);
+  if (!row) return;
+  selected_ = row;
+  meant_ = meant;
+  select_typed_name();
 }
 
 void ServerTree::move_selection(int64_t step) {
@@ -308,6 +331,7 @@ void ServerTree::move_selection(int64_t step) {
     if (row < 0 || row >= count) return;
     if (!can_be_selected(rows_[static_cast<size_t>(row)])) continue;
     selected_ = static_cast<size_t>(row);
+    meant_ = Meant::Chosen;
     --left;
   }
 }

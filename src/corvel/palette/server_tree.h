@@ -47,6 +47,8 @@ class ServerTree {
   struct Active {
     SlotId server = SlotId::None;
     std::string pane_id = {};
+    /// Where it is, or was.
+    PaneSpace space = {};
   };
   /// Fewer than two make no list.
   void show(std::vector<ConnectedServer> servers, Active active);
@@ -81,15 +83,19 @@ class ServerTree {
 
   // ---- The selection ----
 
+  /// None where what was found has gone, until the user types or chooses.
   std::optional<size_t> selected() const { return selected_; }
   /// Null without one.
   const ServerRow* selected_row() const { return selected_ ? &rows_[*selected_] : nullptr; }
-  void select(const ServerRowKey& key);
+  void select(const ServerRowKey& key, Meant meant = Meant::Chosen);
   /// Stops at the ends. While something is typed it goes over the panes that match, if any do.
   void move_selection(int64_t step);
 
  private:
-  void rebuild(const std::optional<ServerRowKey>& selected);
+  /// What becomes of the selection when its row is gone.
+  enum class Lost { Clears, TakesAnother };
+  void rebuild(const std::optional<ServerRowKey>& selected, Lost lost = Lost::TakesAnother);
+  void select_typed_name();
   void add_server(uint32_t index);
   void add_panes(uint32_t server, WordsLeft left);
   void add_spaces(uint32_t server, WordsLeft left);
@@ -114,6 +120,7 @@ class ServerTree {
   std::vector<ServerRow> rows_;
   uint64_t generation_ = 0;
   std::optional<size_t> selected_;
+  Meant meant_ = Meant::Found;
 };
 
 }  // namespace corvel

@@ -83,6 +83,59 @@ TEST(ServerTree, FindsAServerByItsNameAndWhatIsInIt) {
   }
 }
 
+/// "13" with numbered terminals, and "work" with those and more.
+struct Numbered {
+  const ConnectedServer first{.slot = this_machine,
+                              .label = "13",
+                              .target = "near",
+                              .session = sample_session("A[1: 1 | 2: 2]")};
+  const ConnectedServer second{.slot = far_machine,
+                               .label = "work",
+                               .target = "far",
+                               .session = sample_session("A[1: 1 | 2: 2] B[1: 1 | 3: vim]")};
+  const ServerTree::Active at_work{far_machine, "p3", {"brain", "s2"}};
+  ServerTree list;
+
+  std::string selected() const {
+    if (!list.selected()) return "none";
+    const PaneKey pane = list.pane_key(*list.selected_row());
+    return pane.target + " " + pane.pane_id;
+  }
+  std::string type(const char* typed) {
+    list.set_filter(FilterWords(typed));
+    return selected();
+  }
+};
+
+TEST(ServerTree, AWholeNameLeadsToTheNearestTerminalThatHasIt) {
+  Numbered servers;
+  servers.list.show({servers.first, servers.second}, servers.at_work);
+  EXPECT_EQ(servers.type("1"), "far p3") << "in the shown terminal's space";
+  EXPECT_EQ(servers.type("2"), "far p2") << "on its server";
+  EXPECT_EQ(servers.type("3"), "far p4") << "the first one has the letter in its name";
+  servers.list.show({servers.first, servers.second}, {far_machine, "", {"lost", "s2"}});
+  EXPECT_EQ(servers.type("1"), "near p1") << "the shown terminal was on none of them";
+}
+
+TEST(ServerTree, WhatChangesLeadsNowhereElse) {
+  Numbered servers;
+  servers.list.show({servers.first, servers.second}, servers.at_work);
+  servers.type("1");
+  servers.list.move_selection(1);
+  const std::string chosen = servers.selected();
+  servers.list.show({servers.second, servers.first}, servers.at_work);
+  EXPECT_EQ(servers.selected(), chosen);
+
+  EXPECT_EQ(servers.type("2"), "far p2");
+  ConnectedServer changed = servers.second;
+  changed.session = sample_session("A[1: 1]");
+  for (const ConnectedServer& now : {changed, servers.second}) {
+    servers.list.show({servers.first, now}, servers.at_work);
+    EXPECT_EQ(servers.selected(), "none") << "Enter must not open what the user didn't mean";
+  }
+  EXPECT_EQ(servers.type("vim"), "far p4");
+}
+
 TEST(ServerTree, StepsOverTabsAndKeepsItsRow) {
   ServerTree list;
   list.show(servers(), {this_machine, "p1"});

@@ -30,6 +30,12 @@ void SessionList::set_active(std::optional<PaneKey> pane) {
   rebuild(Lost::TakesAnother);  // only "Отсоединиться" may have gone
 }
 
+void SessionList::set_shown_space(PaneSpace space) {
+  if (space == shown_space_) return;
+  shown_space_ = std::move(space);
+  select_typed_name();
+}
+
 void SessionList::set_paused(PausedMarks paused) {
   if (paused == paused_) return;
   paused_ = std::move(paused);
@@ -245,6 +251,7 @@ void SessionList::filter_changed() {
     selection_ = *std::exchange(held_, {});
     lost = Lost::Clears;
   }
+  selection_.meant = Meant::Found;
   rebuild(lost);
 }
 
@@ -252,15 +259,24 @@ void SessionList::filter_changed() {
 
 void SessionList::repair_selection(Lost lost) {
   selected_ = selection_.key ? find(*selection_.key) : std::nullopt;
-  if (selected_) return;
-  if (selection_.is_cleared || (selection_.key && lost == Lost::Clears)) return clear_selection();
-  selected_ = default_row();
-  selection_ = {};
-  if (selected_) {
-    selection_.key = key(rows_[*selected_]);
-  } else {
-    selected_ = only_choice();
+  if (!selected_ && selection_.key && lost == Lost::Clears) clear_selection();
+  if (!selected_ && !selection_.is_cleared) {
+    selected_ = default_row();
+    selection_ = {.meant = selection_.meant};
+    if (selected_) selection_.key = key(rows_[*selected_]);
   }
+  if (!selected_) selected_ = only_choice();
+  select_typed_name();
+}
+
+void SessionList::select_typed_name() {
+  const std::optional<size_t> before = selected_;
+  auto look_at = [this](size_t row) {
+    return rows_[row].is_pane() ? words_.name.look_at(pane_of(rows_[row]), true, shown_space_)
+                                : Meant::Found;
+  };
+  select_meant(rows_.size(), look_at, selected_, selection_.meant);
+  if (selected_ != before) selection_ = {.key = key(rows_[*selected_]), .meant = selection_.meant};
 }
 
 std::optional<size_t> SessionList::only_choice() const {

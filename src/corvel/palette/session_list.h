@@ -39,6 +39,8 @@ class SessionList {
   /// The user's name for the server.
   void set_server_label(std::string label) { server_label_ = std::move(label); }
   void set_active(std::optional<PaneKey> pane);
+  /// Where that pane is, or was.
+  void set_shown_space(PaneSpace space);
   void set_paused(PausedMarks paused);
   void set_favorites(std::set<PaneKey> favorites);
 
@@ -84,6 +86,7 @@ class SessionList {
   std::optional<size_t> selected() const { return selected_; }
   /// There is none until the user chooses: what was selected is gone, or must be looked at again.
   bool is_cleared() const { return selection_.is_cleared; }
+  Meant meant() const { return selection_.meant; }
   void clear_selection();
   void select(const RowKey& key);
   /// Stops at the ends.
@@ -115,6 +118,7 @@ class SessionList {
     std::optional<RowKey> key = {};
     bool is_cleared = false;
     bool shows_names = false;
+    Meant meant = Meant::Chosen;
   };
   /// What becomes of the selection when its row is gone.
   enum class Lost { Clears, TakesAnother };
@@ -123,6 +127,7 @@ class SessionList {
   void add_panes();
   void add_commands();
   void repair_selection(Lost lost);
+  void select_typed_name();
   std::optional<size_t> default_row() const;
   /// A new session, on a server that has none: Enter opens it. It isn't what the user has chosen,
   /// and sessions that come take its place.
@@ -142,6 +147,7 @@ class SessionList {
   Contents contents_;
   std::string server_label_;
   std::optional<PaneKey> active_;
+  PaneSpace shown_space_;
   PausedMarks paused_;
   std::set<PaneKey> favorites_;
   Expansion expansion_;

@@ -89,6 +89,49 @@ TEST(SessionList, LeavesWhatMatchesTheFilter) {
   EXPECT_TRUE(list.detail(list.rows()[0]).contains("вкладки: 1 из 2 · панели: 1 из 3"));
 }
 
+/// The selected pane.
+std::string selected_pane(const SessionList& list) {
+  const std::optional<RowKey>& selected = list.selected_key();
+  return selected && selected->pane() ? selected->pane()->pane_id : "none";
+}
+
+constexpr char numbered[] = "A[1: 1 | 2: 2 | 3: 3] B[1: 1 | 2: 2 | 3: vim]";
+
+TEST(SessionList, AWholeNameLeadsToItsTerminal) {
+  struct Case {
+    const char* typed;
+    const char* shown_space;
+    const char* selected;
+  };
+  const Case cases[] = {{"3", "s1", "p3"},     {"3", "s2", "p6"},  {"3", "closed", "p3"},
+                        {" ViM ", "s1", "p6"}, {"vi", "s1", "p6"}, {"p2", "s1", "p2"},
+                        {"34", "s1", "none"}};
+  for (const Case& c : cases) {
+    SessionList list = list_of(numbered, sample_pane("p1"));
+    list.set_shown_space({"brain", c.shown_space});
+    list.type(c.typed);
+    EXPECT_EQ(selected_pane(list), c.selected) << c.typed << " in " << c.shown_space;
+  }
+}
+
+TEST(SessionList, ANameLeadsToItsTerminalWhenTheListIsLate) {
+  SessionList list;
+  auto changes_to = [&, revision = 0](std::string_view session) mutable {
+    list.show({.target = "local", .session = sample_session(session, ++revision)}, {});
+    return selected_pane(list);
+  };
+  list.show({.target = "local"}, {});
+  list.type("2");
+  EXPECT_EQ(changes_to("A[1: 12]"), "p1") << "nothing is called so yet";
+  constexpr char full[] = "A[1: 12 | 2: 2] B[1: 2]";
+  EXPECT_EQ(changes_to(full), "p2");
+  list.set_shown_space({"brain", "s2"});
+  EXPECT_EQ(selected_pane(list), "p3");
+  list.select_pane(sample_pane("p1"));
+  EXPECT_EQ(changes_to(full), "p1") << "the user went there";
+  EXPECT_EQ(changes_to("A[x: x] B[2: 2]"), "none") << "that is another one";
+}
+
 TEST(SessionList, AnEmptiedFilterBringsTheSelectionBack) {
   SessionList list = list_of(busy);
   list.move_selection(1);

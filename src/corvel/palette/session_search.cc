@@ -11,7 +11,7 @@ namespace corvel {
 // ---- What is typed ----
 
 FilterWords::FilterWords(std::string_view filter)
-    : words(base::search_words(base::to_lower(filter))) {
+    : words(base::search_words(base::to_lower(filter))), name(filter) {
   constexpr size_t most = 64;
   if (words.size() > most) words.resize(most);
 }

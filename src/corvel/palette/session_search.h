@@ -11,6 +11,7 @@
 
 #include "base/search_words.h"
 #include "corvel/backend/projected_session.h"
+#include "corvel/jump/typed_name.h"
 
 namespace corvel {
 
@@ -29,6 +30,8 @@ struct FilterWords {
 
   /// No more than there are bits: nobody types so many.
   std::vector<base::SearchWord> words;
+  /// All of them, for the terminal that is called so.
+  TypedName name;
 };
 
 class SessionSearch {

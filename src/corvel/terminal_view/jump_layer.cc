@@ -31,6 +31,7 @@ void JumpLayer::open(std::set<std::string> favorites, Corvel& corvel, Context& c
                                        std::move(favorites));
   model_->request = last_request_;
   model_->is_merged = is_merged;
+  model_->shown_space = space_of(corvel.shown());
   scroll_ = {};
   query_layout_ = {};
   refresh();

@@ -183,6 +183,35 @@ TEST_F(PaletteStory, AfterTheEndOfAShellEscapeLeadsToTheNextOne) {
   EXPECT_THAT(desk.seen(), HasSubstr("next $"));
 }
 
+TEST_F(TwoServers, ANumberLeadsToTheTerminalInTheSameSpaceAlsoAfterTheEndOfAShell) {
+  terminal.worker.tell(session("A[1: 1 | 2: 2] B[1: 1 | 2: 2 | 3: 3]", "u"));
+  open();
+  desk.type("3");
+  enter();
+  EXPECT_EQ(asked(), "<activate p5>");
+  Pane shown(terminal.worker, "p5", "3 $");
+  shown.epoch = 2;
+  shown.space = "s2";
+  shown.open(1);
+  EXPECT_THAT(desk.seen(), HasSubstr("3 $"));
+  asked();
+  desk.press("ctrl-shift-o", 'O');
+  desk.type("2");
+  enter();
+  EXPECT_EQ(asked(), "<activate p4>");
+  terminal.worker.session.send({SessionEvent::PaneFailed{"It is gone", 2}});
+  desk.settle();
+
+  shown.glass->set_end("exited");
+  auto left = session("A[1: 1 | 2: 2] B[1: 1 | 2: 2]", "u");
+  terminal.worker.session.send(
+      {SessionEvent::SessionsListed{"local", left->rows, "Session detached: exited", left}});
+  pause();
+  desk.type("2");
+  enter();
+  EXPECT_EQ(asked(), "<activate p4>");
+}
+
 TEST_F(PaletteStory, WithoutATerminalEscapeLeadsFromTheSettingsToTheSessions) {
   Worker again;
   desk.servers = {{headless::LocalMux{}, &again}};

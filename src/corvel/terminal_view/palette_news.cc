@@ -14,6 +14,11 @@ std::optional<PaneKey> live_pane(const ShownPane& shown, const Connections& conn
   return shown->key().pane;
 }
 
+PaneSpace space_of(const ShownPane& shown) {
+  if (!shown) return {};
+  return {shown->row.instance_uuid, shown->row.space_id};
+}
+
 void PaletteNews::tell_server() const {
   Palette* palette = layer.palette();
   if (!palette) return;
@@ -68,8 +73,9 @@ void PaletteNews::tell_servers() const {
     }
   }
   std::optional<PaneKey> pane = live_pane(shown, connections);
-  palette->show_servers(std::move(servers),
-                        {connections.current().id, pane ? std::move(pane->pane_id) : ""});
+  palette->show_servers(
+      std::move(servers),
+      {connections.current().id, pane ? std::move(pane->pane_id) : "", space_of(shown)});
 }
 
 void PaletteNews::tell_pauses() const {

@@ -17,6 +17,8 @@ namespace corvel {
 bool is_live(const ShownPane& shown, const Connections& connections);
 /// The pane that is shown, for as long as it is there and its connection is the current one.
 std::optional<PaneKey> live_pane(const ShownPane& shown, const Connections& connections);
+/// Where it is, or was before its end.
+PaneSpace space_of(const ShownPane& shown);
 
 struct PaletteNews {
   const PaletteLayer& layer;

@@ -129,11 +129,13 @@ Pane::Pane(Worker& worker, std::string id, std::string_view screen)
 }
 
 void Pane::open(std::optional<uint64_t> request) {
-  worker.session.send({SessionEvent::TerminalOpened{
-      request,
-      ProjectedRow{
-          .instance_uuid = worker.connected->instance_uuid(), .pane_id = id, .title = title},
-      epoch, glass, wake, worker.connected}});
+  worker.session.send(
+      {SessionEvent::TerminalOpened{request,
+                                    ProjectedRow{.instance_uuid = worker.connected->instance_uuid(),
+                                                 .pane_id = id,
+                                                 .space_id = space,
+                                                 .title = title},
+                                    epoch, glass, wake, worker.connected}});
 }
 
 void Pane::print(std::string_view bytes) {

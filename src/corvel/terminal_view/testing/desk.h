@@ -58,6 +58,7 @@ struct Pane {
   Worker& worker;
   const std::string id;
   std::string title = "shell " + id;
+  std::string space;
   uint64_t epoch = 1;
   uint64_t written = 0;
   /// The window may keep the pane, and wake it, when the test has let go of it.
