@@ -180,6 +180,8 @@ class Corvel {
   /// Somebody has changed which servers belong together.
   void follow_pool(Window& window, Context& cx);
   PaletteLayer& palette() { return palette_; }
+  /// On what lies in front: the user looks at it.
+  void note_click() { typing_.turn(); }
   MachinesBehind& machines() { return machines_; }
   /// What an input method is still composing.
   const std::string& composed_text() const { return composition_.text(); }

@@ -16,7 +16,7 @@ void Corvel::open_settings(const vantor::KeyPress&, Window& window, Context& cx)
 }
 
 void Corvel::open_settings(Window& window, Context& cx) {
-  if (palette_.is_open()) return typing_.turn();  // it may have come by itself
+  if (palette_.is_open()) return typing_.turn();
   // A message says that its key leads to the sessions.
   open_palette_with(message_.is_open() ? Page::Sessions : palette_.last_page(), window, cx);
 }

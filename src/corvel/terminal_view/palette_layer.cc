@@ -145,6 +145,7 @@ void PaletteLayer::carry_out(std::optional<PaletteEffect> effect, Corvel& corvel
 vantor::AnyElement PaletteLayer::render(Corvel& corvel, Window& window, Context& cx) {
   auto act = [view = cx.weak()](PaletteAction action, Window& window, vantor::App& app) {
     (void)view.update(app, [&](Corvel& self, Context& cx) {
+      self.note_click();
       self.palette().act(std::move(action), self, window, cx);
     });
   };
@@ -182,6 +183,8 @@ Layer::KeyUse PaletteLayer::press(const vantor::KeyPress& press, Corvel& corvel,
     }
     return KeyUse::Done;
   }
+  // Whoever wants it looks at it, though it may have come by itself.
+  if (is_comma_key(press.keystroke)) return KeyUse::ForTerminal;
   const vantor::Modifiers& held = press.keystroke.modifiers;
   // With Alt it types the third letter of a key.
   if (held.function || (held.control && !held.alt && !held.platform)) return KeyUse::Done;

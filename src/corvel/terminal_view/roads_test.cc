@@ -276,6 +276,12 @@ TEST_F(Roads, ABrainThatWasStartedAnewIsToldOf) {
   EXPECT_THAT(desk.seen(), HasSubstr("It was started again"));
   anew.tell(now);
   EXPECT_THAT(desk.seen(), HasSubstr("It was started again"));
+  pause();
+  type("irc\n");
+  EXPECT_EQ(work.asked(), "") << "whoever comes back may not look";
+  desk.press("ctrl-,", platform::VK_OEM_COMMA);
+  enter();
+  EXPECT_THAT(work.asked(), EndsWith("<activate p2>")) << "and now they do";
 }
 
 TEST_F(Roads, TheListOfPanesLeadsAwayFromALostTerminal) {
