@@ -187,6 +187,9 @@ void Viewer::change_document(ViewMode mode, Context& cx) {
           Reader::View shown{.top_row = self.surface_.top_row(),
                              .has_target_centred = target && self.surface_.is_centred(target->row)};
           if (!self.reader_.finish(change, std::move(document), shown)) return;
+          // Another form has other columns.
+          if (change.from->mode != change.mode)
+            self.scroll_to({0, self.surface_.scroll().offset().y}, cx);
           self.return_to_saved(cx);
           cx.notify();
           // In a dump, other things are found than in a text.

@@ -84,7 +84,7 @@ AnyElement Viewer::render(Window& window, Context& cx) {
                         regions->first->color != behind || regions->second->bounds != details;
     regions->first = region(document, behind);
     regions->second = region(details, material.overlay_fill());
-    if (is_new) window.refresh();
+    if (is_new) window.request_animation_frame();
   };
   sheet.child(render_document(look, window, cx));
   if (is_watching()) sheet.child(render_playback_row(look, cx));

@@ -114,6 +114,23 @@ TEST_F(Lists, UniformOnesHavePaddingAndMayStandOnTheirHead) {
   EXPECT_EQ(rows_after([&] { handle.scroll_to_item(0, ScrollStrategy::Top); }), "0@30 1@10 2@-10 ");
 }
 
+TEST_F(Lists, UniformOnesScrollAsFarAsTheirWidestRowReaches) {
+  UniformListScrollHandle handle;
+  show([&](EntityContext<Rows>&) {
+    auto make = [](const ListRows& rows, Window&, App&) {
+      for (size_t row : rows)
+        rows.add(div().row().h(20).child(div().flex_none().w(row == 2 ? 250 : 30).h(20)));
+    };
+    return AnyElement(uniform_list("rows", 9, make)
+                          .w(100)
+                          .h(50)
+                          .measure_item(2)
+                          .scroll_horizontally()
+                          .track_scroll(handle));
+  });
+  EXPECT_EQ(handle.base().max_offset(), Size(150, 130));
+}
+
 TEST_F(Lists, UniformOnesWithoutRowsOrHeightShowNothing) {
   for (size_t count : {0, 5}) {
     show([&](EntityContext<Rows>& cx) {

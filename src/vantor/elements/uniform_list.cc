@@ -55,7 +55,8 @@ void UniformList::prepaint(const Bounds& bounds, Window& window, App& app) {
   Edges padding = in_pixels(style.padding, window.rem_size(), bounds.size);
   Bounds inside = inside_border(bounds, style, window);
   float room = inside.size.width - padding.left - padding.right;
-  item_size_ = measure_one(room, window, app);
+  // Where rows may be wider than the list, they keep the width that their content asked for.
+  if (!scrolls_horizontally_) item_size_ = measure_one(room, window, app);
   Size content{scrolls_horizontally_ ? std::max(room, item_size_.width) : room,
                static_cast<float>(count_) * item_size_.height};
   if (handle_) handle_->state_->last_item_size = {{room, inside.size.height}, content};

@@ -128,7 +128,7 @@ vantor::AnyElement ReaderSurface::render(ReaderFrame frame, Window& window) {
     for (size_t row : rows) rows.add(render_row(*state, frame, row));
   };
   auto aim = [state = state_](std::span<const vantor::Bounds>, Window& window, App&) {
-    if (bring_into_sight(*state)) window.refresh();
+    if (bring_into_sight(*state)) window.request_animation_frame();
   };
   return div()
       .size_full()
