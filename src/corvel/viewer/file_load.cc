@@ -18,8 +18,8 @@ static LoadedDocument load(const LoadRequest& request, FileQuestions& brain) {
   } else if (text->file_class() == FileClass::Markdown && !request.has_line) {
     mode = ViewMode::Preview;
   }
-  DocumentLayout layout = request.layout;
-  if (mode != ViewMode::Preview) layout.preview.reset();
+  const DocumentLayout& layout =
+      mode == ViewMode::Preview ? request.preview_layout : request.layout;
   return make_document(text, mode, layout, request.highlighting);
 }
 

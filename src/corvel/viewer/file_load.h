@@ -20,6 +20,8 @@ struct LoadRequest {
   /// Somebody asks for a line of its source.
   bool has_line = false;
   DocumentLayout layout;
+  /// Where it's opened as a preview.
+  DocumentLayout preview_layout;
   Highlighting highlighting;
 };
 

@@ -102,6 +102,8 @@ class Viewer {
   /// Follows the window's width.
   void keep_layout(const Window& window, Context& cx);
   DocumentLayout wanted_layout(ViewMode mode) const;
+  /// Whether long lines go on in the next row: at first only where there is prose to be read.
+  bool wraps(ViewMode mode) const { return wraps_.value_or(mode == ViewMode::Preview); }
   Highlighting highlighting() const;
   void follow_colors(base::Receiver<std::monostate> news, Context& cx);
   void search(std::optional<SearchJob> job, vantor::Duration delay, Context& cx);
@@ -197,7 +199,8 @@ class Viewer {
   vantor::TaskHandle<void> media_task_;
 
   float font_size_ = 14;
-  bool wraps_ = false;
+  /// As the user wants it.
+  std::optional<bool> wraps_;
   /// Of the callouts in a preview. Replaced as a whole.
   std::shared_ptr<const Folds> folds_;
   /// In the last frame.

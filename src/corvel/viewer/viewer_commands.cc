@@ -47,7 +47,7 @@ void Viewer::run(ViewerCommand command, Window& window, Context& cx) {
     case Kind::Reload: reload(window, cx); break;
     case Kind::CopyPath: copy_path(cx); break;
     case Kind::ToggleWrap:
-      if (is_reading()) wraps_ = !wraps_;
+      if (is_reading()) wraps_ = !wraps(*reader_.mode());
       break;
     case Kind::ToggleFold:
       if (auto fold = fold_in_sight()) toggle_fold(*fold, cx);

@@ -97,7 +97,8 @@ void Viewer::fetch(Window& window, Context& cx) {
       brain_->connection, {.file = {location_.cwd, location_.path, location_.may_lack_ending},
                            .mode = mode,
                            .has_line = location_.line.has_value(),
-                           .layout = wanted_layout(ViewMode::Preview),
+                           .layout = wanted_layout(ViewMode::Code),
+                           .preview_layout = wanted_layout(ViewMode::Preview),
                            .highlighting = highlighting()});
   if (!started) return fail("Could not start the viewer worker: " + started.error().text);
   load_ = *std::move(started);
@@ -157,7 +158,7 @@ DocumentLayout Viewer::wanted_layout(ViewMode mode) const {
     return static_cast<size_t>(std::max(1.0f, columns));
   };
   DocumentLayout layout;
-  if (wraps_) layout.wrap_columns = columns_beside(112);
+  if (wraps(mode)) layout.wrap_columns = columns_beside(112);
   if (mode == ViewMode::Preview) layout.preview = {columns_beside(96), folds_};
   return layout;
 }

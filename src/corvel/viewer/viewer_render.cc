@@ -184,7 +184,8 @@ void Viewer::render_navigation(Div& bar, const Look& look, Context& cx) {
 
   if (!look.is_compact || is_expanded) {
     if (is_reading()) {
-      add(Kind::ToggleWrap, look.is_compact ? SharedText("↩") : SharedText("Перенос"), wraps_);
+      add(Kind::ToggleWrap, look.is_compact ? SharedText("↩") : SharedText("Перенос"),
+          wraps(*reader_.mode()));
       add(Kind::SmallerText, "−");
       add(Kind::UsualText, "1:1");
       add(Kind::LargerText, "+");

@@ -275,6 +275,33 @@ TEST_F(ViewerTest, WordsAreSearchedForWhileTheyAreTyped) {
   EXPECT_TRUE(window->closed);
 }
 
+TEST_F(ViewerTest, WhatIsFoundFarToTheRightComesIntoSight) {
+  files.files["/w/main.cc"] = "begin " + std::string(300, '.') + " needle!\n";
+  open("main.cc");
+  await("begin");
+  press("ctrl-f");
+  type("needle");
+  await("needle!");
+  EXPECT_THAT(seen(), Not(HasSubstr("begin")));
+  press("ctrl-g");
+  type("1:3");
+  press("enter");
+  await("begin");
+}
+
+TEST_F(ViewerTest, ProseIsWrappedUnlessTheUserSaysOtherwise) {
+  std::string text = "begin";
+  for (int i = 0; i < 60; ++i) text += " words";
+  files.files["/w/notes.md"] = text + " end!";
+  open("notes.md");
+  await("end!");
+  press("ctrl-1");
+  await(" 1\n");
+  EXPECT_THAT(seen(), Not(HasSubstr("end!"))) << "the source is code";
+  press("alt-z");
+  await("end!");
+}
+
 TEST_F(ViewerTest, ALineIsGoneToByItsNumber) {
   open("main.cc");
   await("row1 ");
