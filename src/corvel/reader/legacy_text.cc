@@ -66,6 +66,18 @@ bool has_cyrillic_word(std::string_view bytes) {
   return false;
 }
 
+/// Also where a few bytes are broken, as in a log that was cut within a letter. In older texts
+/// hardly any two letters look like a character of UTF-8.
+bool is_utf8(std::string_view bytes) {
+  size_t whole = 0, broken = 0;
+  while (!bytes.empty()) {
+    const base::DecodedChar next = base::decode_char(bytes);
+    if (next.length > 1 || !next.valid) ++(next.valid ? whole : broken);
+    bytes.remove_prefix(next.length);
+  }
+  return broken == 0 || whole > broken;
+}
+
 /// Without a character at the end that is only begun.
 std::string_view without_cut_character(std::string_view bytes) {
   for (size_t back = 1; back <= 3 && back <= bytes.size(); ++back) {
@@ -86,9 +98,10 @@ DecodedText decode_legacy_text(std::string_view bytes, bool is_truncated) {
     return {decode_utf16(bytes.substr(2), std::endian::big), " · UTF-16BE"};
 
   std::string_view whole = is_truncated ? without_cut_character(bytes) : bytes;
-  if (base::is_valid_utf8(whole)) {
-    if (whole.starts_with("\xEF\xBB\xBF")) return {std::string(whole.substr(3)), " · UTF-8 BOM"};
-    return {std::string(whole), ""};
+  if (is_utf8(whole)) {
+    constexpr std::string_view mark = "\xEF\xBB\xBF";
+    if (!whole.starts_with(mark)) return {base::repair_utf8(whole), ""};
+    return {base::repair_utf8(whole.substr(mark.size())), " · UTF-8 BOM"};
   }
   if (has_cyrillic_word(bytes)) {
     static const CodePage cyrillic = read_code_page("windows-1251");

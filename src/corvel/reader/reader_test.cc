@@ -121,7 +121,9 @@ TEST(Documents, OldEncodingsAreReadable) {
        "a\uFFFD", " · UTF-16LE"},
       {"\xCF\xF0\xE8\xE2\xE5\xF2 \x98", "Привет \u0098", " · CP1251"},
       {"caf\xE9 \xE9t\xE9", "café été", " · ISO-8859-1 fallback"},
+      {"\xC0\xC1\xC2 \xAB\xCC\xC3\xD3\xBB", "АБВ «МГУ»", " · CP1251"},
       {"plain", "plain", ""},
+      {"\x80\xD0\xB8 \xFF привет", "\uFFFDи \uFFFD привет", ""},
   };
   for (const Case& test : cases) {
     auto file = file_of(test.bytes);
@@ -131,7 +133,7 @@ TEST(Documents, OldEncodingsAreReadable) {
   // The end of a prefix may have cut a letter.
   EXPECT_EQ(file_of("при\xD0", FileClass::Text, true)->text(), "при");
   EXPECT_EQ(file_of("при\xD0", FileClass::Text, true)->encoding(), "");
-  EXPECT_EQ(file_of("при\xD0")->encoding(), " · CP1251");
+  EXPECT_EQ(file_of("при\xD0")->text(), "при\uFFFD");
 }
 
 TEST(Documents, TheStatusSaysWhatItIs) {
