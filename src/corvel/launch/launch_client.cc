@@ -1,6 +1,5 @@
 #include "corvel/launch/launch_client.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "corvel/appearance/appearance_menu.h"
@@ -63,13 +62,8 @@ void set_up_dictation(App& app, const std::optional<std::string>& config_dir) {
 }
 
 vantor::WindowOptions main_window_options(const App& app, const LaunchOptions& options) {
-  vantor::Size size{940, 600};
-  if (auto display = app.primary_display()) {
-    size.width = std::min(size.width, display->bounds.size.width);
-    size.height = std::min(size.height, display->bounds.size.height);
-  }
   vantor::WindowOptions window{
-      .bounds = vantor::WindowBounds{.bounds = app.centered_window_bounds({}, size)},
+      .bounds = vantor::WindowBounds{.bounds = app.centered_window_bounds({}, {940, 600})},
       .titlebar = vantor::TitlebarOptions{.title = "ondrel-corvel"},
       .focus = options.in_front,
       .appearance = window_appearance_from_settings(app),

@@ -11,6 +11,7 @@ namespace vantor {
 namespace {
 
 Bounds centered_on(const Bounds& area, Size size) {
+  size = {std::min(size.width, area.size.width), std::min(size.height, area.size.height)};
   Point middle = area.center();
   return {{middle.x - size.width / 2, middle.y - size.height / 2}, size};
 }
@@ -18,8 +19,7 @@ Bounds centered_on(const Bounds& area, Size size) {
 }  // namespace
 
 Bounds PlatformDisplay::default_bounds() const {
-  return centered_on(bounds,
-                     {std::min(bounds.size.width, 1536.0f), std::min(bounds.size.height, 864.0f)});
+  return centered_on(bounds, {1536, 864});
 }
 
 std::string debug_text(const PlatformDisplay& display) {

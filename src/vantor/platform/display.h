@@ -30,7 +30,8 @@ struct PlatformDisplay {
 std::string debug_text(const PlatformDisplay& display);
 
 /// Where a window of `size` is centred: on the display with that id, or else on the
-/// first one, which is the primary. At the origin where there is no display.
+/// first one, which is the primary. Smaller where the display is; at the origin where there is
+/// none.
 Bounds centered_window_bounds(std::optional<uint32_t> display_id, Size size,
                               std::span<const PlatformDisplay> displays,
                               const std::optional<PlatformDisplay>& primary);

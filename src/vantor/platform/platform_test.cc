@@ -24,6 +24,8 @@ TEST(PlatformDisplay, AWindowWithoutAPlaceIsCentred) {
   EXPECT_EQ(centered({}, small), (Bounds{{140, 20}, {1000, 680}}));
   EXPECT_EQ(centered(7, small), (Bounds{{140, 20}, {1000, 680}}));  // unplugged meanwhile
   EXPECT_EQ(centered({}, {}), (Bounds{{0, 0}, {1000, 680}}));
+  const PlatformDisplay tiny{.bounds = {{10, 0}, {960, 540}}};  // a usual one at 200 %
+  EXPECT_EQ(centered({}, tiny), tiny.bounds);
 }
 
 TEST(FramePacing, FramesFollowTheCapAndTheRefresh) {
