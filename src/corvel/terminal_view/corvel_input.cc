@@ -75,7 +75,7 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
   typing_.press(press);
   text_follows_ = false;
   if (shelf_.handle_key(press, window)) return cx.app().stop_propagation();
-  if (drop_.answer(press, cx) || picture_.answer(press, *this, cx) ||
+  if (drop_.answer(press, *this, cx) || picture_.answer(press, *this, cx) ||
       call_off_late_terminal(press, window, cx) || typing_.is_stray_repeat())
     return cx.app().stop_propagation();
   Layer* layer = front();
@@ -329,7 +329,7 @@ void Corvel::insert_text(std::optional<vantor::Utf16Range>, std::string_view tex
                          Context& cx) {
   clear_composition(window, cx);
   if (text.empty()) return;
-  drop_.reset(cx);
+  drop_.reset(*this, cx);
   // An input method also types by itself.
   if (!std::exchange(text_follows_, false)) typing_.press({.pressed_at = cx.app().now()});
   typing_.add_to_line();

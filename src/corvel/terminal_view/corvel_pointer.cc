@@ -15,7 +15,7 @@ bool Corvel::can_select() const {
 
 void Corvel::on_press(const vantor::ButtonPress& press, Window& window, Context& cx) {
   if (!can_select()) return pointer_.let_go();
-  drop_.reset(cx);
+  drop_.reset(*this, cx);
   window.focus(focus_);
   pointer_.press(press);
   cx.notify();

@@ -102,13 +102,14 @@ void DropErrand::check(const Corvel& corvel, Context& cx) {
   if (drop_.check(dragged_files(cx) != nullptr, target(corvel))) cx.notify();
 }
 
-void DropErrand::reset(Context& cx) {
+void DropErrand::reset(Corvel& corvel, Context& cx) {
+  if (drop_.copy_target()) corvel.flash_notice(broken_off, cx);
   if (drop_.reset()) cx.notify();
 }
 
-bool DropErrand::answer(const vantor::KeyPress& press, Context& cx) {
+bool DropErrand::answer(const vantor::KeyPress& press, Corvel& corvel, Context& cx) {
   const bool is_answer = press.keystroke.key == "escape" && !drop_.is_idle();
-  reset(cx);
+  reset(corvel, cx);
   return is_answer;
 }
 

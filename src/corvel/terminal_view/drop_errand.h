@@ -20,9 +20,9 @@ class DropErrand final : public Errand {
   bool drag(const Corvel& corvel, const Window& window, Context& cx);
   void drop(const vantor::ExternalPaths& files, Corvel& corvel, const Window& window, Context& cx);
   /// The user does something here. They may work elsewhere during a long copy.
-  void reset(Context& cx);
+  void reset(Corvel& corvel, Context& cx);
   /// Whether the key was meant for a drag or a copy. Every key ends them.
-  bool answer(const vantor::KeyPress& press, Context& cx);
+  bool answer(const vantor::KeyPress& press, Corvel& corvel, Context& cx);
   std::optional<DropHint> hint(const Corvel& corvel, const Window& window) const;
 
   void check(Corvel& corvel, const Window&, Context& cx) override { check(corvel, cx); }

@@ -95,8 +95,9 @@ TEST(Drop, ItsEndIsReadForAWhile) {
   EXPECT_EQ(terminal.worker.asked(), "x");
 }
 
-TEST(Drop, ACopyIsToldOfWhereItsLineBreaksAndNotWhereTheUserLeaves) {
-  for (bool breaks : {true, false}) {
+TEST(Drop, WhoeverEndsACopyReadsThat) {
+  enum class End { LineBreaks, UserTypes, UserLeaves };
+  for (End end : {End::LineBreaks, End::UserTypes, End::UserLeaves}) {
     Dragging terminal;
     Desk& desk = terminal.desk;
     terminal.connect_to_newer_brain();
@@ -105,13 +106,15 @@ TEST(Drop, ACopyIsToldOfWhereItsLineBreaksAndNotWhereTheUserLeaves) {
     terminal.drag(Phase::Enter);
     terminal.drag(Phase::Drop);
     EXPECT_THAT(desk.seen(), HasSubstr("Подготовка файлов…"));
-    if (breaks) {
+    if (end == End::LineBreaks) {
       terminal.worker.connected->connection->mark_lost("the gateway was killed");
       terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна"}});
+    } else if (end == End::UserTypes) {
+      desk.press("x");
     } else {
       desk.press("ctrl-tab", platform::VK_TAB);
     }
-    EXPECT_EQ(desk.seen().contains("Копирование прервано"), breaks);
+    EXPECT_THAT(desk.seen(), HasSubstr("Копирование прервано"));
     EXPECT_THAT(desk.seen(), Not(HasSubstr("Подготовка файлов…")));
   }
 }
