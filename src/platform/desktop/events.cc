@@ -68,6 +68,8 @@ void property_changed(const XPropertyEvent& event, Batch& batch) {
   const Atoms& atoms = x11()->atoms;
   if (event.atom == atoms._NET_WM_STATE || event.atom == atoms.WM_STATE) {
     batch.states[event.window] = true;
+  } else if (event.atom == atoms._NET_FRAME_EXTENTS) {
+    if (WindowRef window = find_native(event.window)) frame_changed(window);
   } else if (event.atom == atoms.RESOURCE_MANAGER || event.atom == atoms._XSETTINGS_SETTINGS) {
     batch.settings = true;
   } else if (event.atom == atoms.CORVEL_DROP && event.state == PropertyNewValue) {

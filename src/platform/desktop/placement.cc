@@ -345,4 +345,18 @@ void state_changed(const WindowRef& window) {
   tell_place(window);
 }
 
+void frame_changed(const WindowRef& window) {
+  const LONG title = frame_around(*window).top;
+  // Maximised, or on its way from there, it stands where the window manager wants it.
+  if (title == 0 || window->rect != window->normal) return;
+  MONITORINFOEXW monitor;
+  if (!GetMonitorInfoW(MonitorFromWindow(window->handle, MONITOR_DEFAULTTONEAREST), &monitor))
+    return;
+  // Who can't see the title bar can't move the window either.
+  const LONG top = monitor.rcWork.top + title;
+  if (window->rect.top < top)
+    SetWindowPos(window->handle, nullptr, window->rect.left, top, 0, 0,
+                 SWP_NOSIZE | SWP_NOACTIVATE);
+}
+
 }  // namespace platform

@@ -8,6 +8,8 @@ namespace platform {
 void place_changed(const WindowRef& window, const RECT& rect);
 /// Maximised, minimised or full screen may have changed.
 void state_changed(const WindowRef& window);
+/// It has another frame around it than before.
+void frame_changed(const WindowRef& window);
 
 /// Another window has the keyboard, or none of ours (null).
 void focus_changed(HWND window);

@@ -167,6 +167,19 @@ TEST_P(PlacedWindow, FillsTheMonitorAndComesBack) {
   EXPECT_EQ(normal_place(window.handle), (RECT{100, 80, 500, 380}));
 }
 
+TEST(Window, GetsItsTitleBarOnTheScreen) {
+  robot::WindowManager manager;
+  TestWindow window;
+  ASSERT_TRUE(window.wait_for_keyboard());
+  SetWindowLongPtrW(window.handle, GWL_STYLE, WS_THICKFRAME);
+  SetWindowPos(window.handle, nullptr, 0, 0, 400, 300, SWP_FRAMECHANGED);
+  settle();
+  EXPECT_EQ(seen_place(window.handle), (RECT{0, 0, 400, 300}));
+  SetWindowLongPtrW(window.handle, GWL_STYLE, WS_OVERLAPPEDWINDOW);
+  SetWindowPos(window.handle, nullptr, 0, 0, 400, 300, SWP_FRAMECHANGED);
+  EXPECT_TRUE(wait([&] { return seen_place(window.handle).top >= 15; }));
+}
+
 TEST(Window, IsClosedAndResizedFromOutside) {
   robot::WindowManager manager;
   TestWindow window;
