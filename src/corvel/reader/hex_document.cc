@@ -32,7 +32,7 @@ HexDocument::HexDocument(std::shared_ptr<const FileText> file, const DocumentLay
       bytes_(this->file->bytes()),
       lines_(std::max<size_t>((bytes_.size() + bytes_per_line - 1) / bytes_per_line, 1)),
       part_columns_(std::clamp<size_t>(layout.wrap_columns.value_or(columns), 1, columns)),
-      parts_((columns + part_columns_ - 1) / part_columns_) {}
+      parts_(bytes_.empty() ? 1 : (columns + part_columns_ - 1) / part_columns_) {}
 
 std::shared_ptr<const Document> HexDocument::laid_out(const DocumentLayout& layout) const {
   return std::make_shared<HexDocument>(file, layout);

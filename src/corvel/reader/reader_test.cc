@@ -174,6 +174,7 @@ TEST(Documents, BytesAreShownAsADump) {
   EXPECT_EQ(narrow->row(5).text, (Range{76 + 20, 76 + 40}));
   EXPECT_EQ(narrow->row_at(76 + 59), 6u);
   EXPECT_EQ(rows_of(*make_document(file_of(""), ViewMode::Hex, {})), "1|\n");
+  EXPECT_EQ(rows_of(*make_document(file_of(""), ViewMode::Hex, {.wrap_columns = 20})), "1|\n");
 }
 
 // ---- Colours ----
