@@ -260,6 +260,29 @@ class Deliveries(PowerCut):
         for name in ("SHA256SUMS", "SHA256SUMS.minisig", "archive.tar.gz"):
             write(folder + "/queue/" + name, name)
 
+    def test_a_lock_outlives_no_power_cut(self):
+        self.make_installation(self.program)
+        write(self.root + "/recover.py", "recovery")
+        self.program["boot_id"] = lambda: BOOTS[1]
+
+        def change():
+            with self.service.locked():
+                pass
+
+        lock = self.root + "/.lock"
+        for names, expected in (({"ssh-boot": BOOTS[0]}, PASSED), ({"ssh-boot": BOOTS[1]}, REFUSED),
+                                ({}, REFUSED), ({"ssh-boot": BOOTS[0], "managed.json": "{}"}, REFUSED)):
+            with self.subTest(names=names):
+                os.mkdir(lock)
+                for name, data in names.items():
+                    write(lock + "/" + name, data)
+                before = listing(lock)
+                self.assertEqual(attempt(change), expected)
+                if expected == REFUSED:
+                    self.assertEqual(listing(lock), before)
+                    shutil.rmtree(lock)
+                self.assertFalse(os.path.lexists(lock))
+
     def test_an_installation_never_selects_half_a_pair(self):
         upload = self.home + "/tmp1"
         self.receive(upload)

@@ -5,7 +5,7 @@
 #   source.json, source.sha256        where its releases come from
 #   recover.py                        what looks at all of this before each start
 #   .lock/                            whoever changes anything
-import contextlib, shutil, time
+import contextlib, fcntl, shutil, time
 
 # The digest of exactly the recovery program that this client sends.
 RECOVERY = "@recovery_digest@"
@@ -165,7 +165,8 @@ class Service(Account):
         try:
             os.mkdir(lock, 0o700)
         except FileExistsError:
-            raise Refused("Headless operation in progress or interrupted; inspect the update lock")
+            check(self.inherits(lock),
+                  "Headless operation in progress or interrupted; inspect the update lock")
         marker = lock + "/ssh-boot"
         try:
             if recovery:
@@ -177,6 +178,23 @@ class Service(Account):
             with contextlib.suppress(FileNotFoundError):
                 os.unlink(marker)
             os.rmdir(lock)
+
+    def inherits(self, lock):
+        """After a power cut: whoever left the mark of another boot is gone, and then so is the mark."""
+        marker, folder = lock + "/ssh-boot", None
+        try:
+            folder = os.open(lock, os.O_RDONLY | os.O_DIRECTORY | os.O_NOFOLLOW)
+            fcntl.flock(folder, fcntl.LOCK_EX | fcntl.LOCK_NB)
+            secure(lock, self.uid)
+            is_left = os.listdir(lock) == ["ssh-boot"] and small(marker, self.uid) != boot_id()
+            if is_left:
+                os.unlink(marker)
+            return is_left
+        except OSError:  # somebody is at work there
+            return False
+        finally:
+            if folder is not None:
+                os.close(folder)
 
     def pinned_source(self):
         """Where releases come from, and whether its checksum says so too."""
