@@ -137,10 +137,8 @@ void ServersView::toggle_pool(const DoorRow& row, Window& window, Context& cx) {
   if (!start_.config_dir) return;
   const PoolEntry entry{.source = row.source, .label = std::string(lists_.title(row))};
   base::Result<> changed = keep_in_pool(*start_.config_dir, entry, !lists_.is_pooled(row));
-  const DoorAction focused = door_.focused;
   refresh_lists(window, cx);
   if (!changed) door_.notice = std::move(changed.error().text);
-  focus(focused, window, cx);
 }
 
 void ServersView::forget(const DoorRow& server, Window& window, Context& cx) {

@@ -245,6 +245,17 @@ TEST_F(ServersWindow, AnotherClientsPoolIsSeenAndNotUndone) {
   EXPECT_THAT(seen(), Not(HasSubstr("✓ В пуле")));
 }
 
+TEST_F(ServersWindow, EnterIsForTheRowThatWasPutIntoThePool) {
+  pair("host.example");
+  open();
+  // The button ends its row, as "Забыть" does above.
+  shown_->click({place_of("Забыть").x, place_of("Локально").y});
+  EXPECT_THAT(seen(), HasSubstr("✓ В пуле"));
+  press({"enter"});
+  ASSERT_TRUE(connected_);
+  EXPECT_EQ(std::get<PoolEntry>(*connected_).source, SourceKind(headless::LocalMux()));
+}
+
 TEST_F(ServersWindow, ABrokenPoolFileIsToldAndKept) {
   pair("host.example");
   open();
