@@ -87,7 +87,12 @@ TEST(Door, AServerThatInvitedUsIsInTheListFromThenOn) {
 
   server.reset();
   visitor.shown.type("enter");
-  EXPECT_TRUE(visitor.leave()) << "the gateway is down, which is said: " << visitor.scene;
+  ASSERT_TRUE(visitor.sees("Новый терминал · Enter")) << "the gateway is down: " << visitor.scene;
+  visitor.shown.pass(1s);
+  visitor.shown.type("enter");
+  EXPECT_TRUE(visitor.sees("Новый терминал · Enter")) << "it is wanted there: " << visitor.scene;
+  EXPECT_THAT(visitor.scene, HasSubstr(address));
+  EXPECT_TRUE(visitor.leave()) << visitor.scene;
 }
 
 /// Somebody in a terminal of a gateway that leads on to another machine, "Office".

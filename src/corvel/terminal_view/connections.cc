@@ -52,14 +52,6 @@ void Connections::sync_pool() {
   for (const PoolEntry& entry : pool->entries) slots_.ensure(entry.source, entry.label, true);
 }
 
-void Connections::choose_for_new_terminal() {
-  const SlotState::Connected* session = current().connected();
-  bool is_connected = session && !session->brain->connection->is_lost();
-  if (is_connected || std::holds_alternative<headless::LocalMux>(current().source)) return;
-  std::vector<PoolEntry> pool = read_pool(config_dir_);
-  current_ = slots_.seed(pool, local_source(pool));
-}
-
 // ---- A slot's worker ----
 
 base::Result<WorkerHandle> Connections::open_worker(PaneSlot& slot) {

@@ -36,8 +36,6 @@ class Connections {
   void label(PaneSlot& slot, std::string own_label) const;
   /// Another client, or a part of this one, has changed the pool.
   void sync_pool();
-  /// New terminals come from this machine, unless another one is connected.
-  void choose_for_new_terminal();
 
   // ---- A slot's worker, from its start to its end ----
 

@@ -12,7 +12,7 @@ namespace {
 using headless::FarSsh;
 using headless::LocalMux;
 
-TEST(Connections, NewTerminalsComeFromThisMachine) {
+TEST(Connections, BeginWithThisMachineUnlessAnotherOneIsAskedFor) {
   testing::TempFolder folder;
   ASSERT_TRUE(add_to_pool(folder.path(), {FarSsh{"route"}, "Far"}));
   ASSERT_TRUE(add_to_pool(folder.path(), {LocalMux{"work"}, ""}));
@@ -20,11 +20,7 @@ TEST(Connections, NewTerminalsComeFromThisMachine) {
   EXPECT_EQ(fresh.current().source, SourceKind(LocalMux{"work"}));
 
   Connections connections(folder.path(), FarSsh{"route"});
-  PaneSlot& far = connections.current();
-  EXPECT_EQ(far.label, "Far");
-  connections.choose_for_new_terminal();
-  EXPECT_EQ(connections.current().source, SourceKind(LocalMux{"work"}));
-  EXPECT_FALSE(connections.is_current(far));
+  EXPECT_EQ(connections.current().label, "Far");
 }
 
 TEST(Connections, ThisMachineIsThereOnceByWhateverNameItIsKnown) {

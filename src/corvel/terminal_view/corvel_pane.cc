@@ -255,7 +255,6 @@ void Corvel::go_back_to_terminal(Window& window, Context& cx) {
 void Corvel::open_new_terminal(Window& window, Context& cx) {
   close_layers();
   shown_.clear();
-  connections_.choose_for_new_terminal();
   typing_.begin_new_terminal(connections_.current().id, cx.app().now());
   if (connections_.send({FarCommand::Attach{}}) != Connections::Sent::Yes)
     open_connection(connections_.current(), window, cx);
