@@ -49,10 +49,11 @@ class TypingStory : public Story {
         typist_.type(" " + word());
       }
       if (is_chosen(pause_chance_)) look_up();
+      if (changes_mind_ && is_chosen(5)) look_down();
     }
     if (!typist_.is_in_line()) return;
     const bool is_left = is_chosen(5);
-    if (!is_left && is_chosen(10)) typist_.pass(Milliseconds(500 + below(1000)));  // looks down
+    if (!is_left && is_chosen(10)) look_down();
     if (!is_left) typist_.enter();
     if (changes_mind_ && !is_left && is_chosen(20)) return end_shell();
     if (is_chosen(30)) go_elsewhere();
@@ -66,8 +67,12 @@ class TypingStory : public Story {
     if (shells < 3) return;
     typist_.end_shell();
     for (int lines = below(4); lines > 0; --lines) {
-      typist_.type(fmt::format("{} {}", ++last_line_, word()));
-      if (is_chosen(60)) typist_.pass(Milliseconds(500 + below(1000)));  // looks down
+      typist_.type(fmt::format("{} ", ++last_line_));
+      if (is_chosen(30)) look_down();
+      // A folder's name, say, by which a terminal can be found, too.
+      const std::vector<std::string> shells = one_of(typist_.machines())->names();
+      typist_.type(shells.empty() ? word() : one_of(shells));
+      if (is_chosen(60)) look_down();
       typist_.enter();
     }
     look_up();
@@ -96,6 +101,8 @@ class TypingStory : public Story {
   }
 
   void look_up() { typist_.look_up(Milliseconds(700 + below(1500))); }
+  /// At the keyboard.
+  void look_down() { typist_.pass(Milliseconds(500 + below(1000))); }
 
   // ---- The end ----
 

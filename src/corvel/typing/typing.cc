@@ -42,6 +42,13 @@ bool is_enter(const InputItem& item) {
   return key && is_enter(key->keystroke);
 }
 
+/// At a shell's prompt.
+bool clears_line(const InputItem& item) {
+  auto* key = std::get_if<PressedKey>(&item);
+  if (!key || !key->keystroke.modifiers.control) return false;
+  return key->keystroke.key == "c" || key->keystroke.key == "u";
+}
+
 /// What follows is for something else.
 bool leads_on(const InputItem& item) {
   return std::holds_alternative<PaneStep>(item) || std::holds_alternative<PaneSearch>(item) ||
@@ -55,20 +62,24 @@ bool leads_on(const InputItem& item) {
 void Typing::press(const vantor::KeyPress& key) {
   sight_.press(key.pressed_at, key.is_held);
   // Whoever looks at the keyboard ends their line after a pause, and steps on.
-  const bool ends_line = is_line_open_ && is_enter(key.keystroke);
+  const bool ends_line = line_ != Line::Ended && is_enter(key.keystroke);
   if (!is_in_row() && !ends_line) is_row_broken_ = false;
   if (interruption_ && sight_.has_read()) {
     if (ends_line) {
       sight_.begin_anew(key.pressed_at);
       if (interruption_->what == By::StrangeList) interruption_->what = By::List;
-    } else if (interruption_->what == By::List) {
-      interruption_.reset();
-    } else {
+    } else if (interruption_->what != By::List) {
       interruption_->meant = Meant::Elsewhere;
+    } else if (line_ != Line::Torn || sight_.has_read_terminal()) {  // which shows its line
+      interruption_.reset();
     }
   }
   is_repeat_ = key.is_held;
-  is_line_open_ = is_in_line(key.keystroke);
+  if (is_in_line(key.keystroke)) {
+    add_to_line();
+  } else if (!loss_ || !can_know_of_loss()) {  // otherwise it may not get its Enter yet
+    line_ = Line::Ended;
+  }
   if (is_repeat_) return;
   key_ = key.keystroke.key;
   pressed_in_ = place_;
@@ -76,14 +87,16 @@ void Typing::press(const vantor::KeyPress& key) {
 
 void Typing::turn() {
   ++place_;
-  is_row_broken_ = is_old_choice_ = is_line_open_ = false;
+  is_row_broken_ = is_old_choice_ = false;
+  line_ = Line::Ended;
   end_interruption();
 }
 
 void Typing::interrupt(By what, bool is_at_terminal) {
   const Meant meant = is_at_terminal ? Meant::Terminal : Meant::Elsewhere;
   interruption_ = {what, is_interrupted() ? interruption_->meant : meant};
-  is_line_open_ |= what == By::StrangeList;
+  tear_line();
+  if (what == By::StrangeList) line_ = Line::Torn;
   sight_.renew();
 }
 
@@ -91,8 +104,10 @@ void Typing::interrupt(By what, bool is_at_terminal) {
 
 std::optional<InputItem> Typing::take(InputItem item, vantor::Instant now) {
   const std::optional<Interruption> old = is_interrupted() ? interruption_ : std::nullopt;
-  if (old && old->meant == Meant::Elsewhere) return std::nullopt;
-  if (loss_ && !ends_loss(item, now)) return std::nullopt;
+  if ((old && old->meant == Meant::Elsewhere) || (loss_ && !passes_loss(item))) {
+    tear_line();
+    return std::nullopt;
+  }
   const bool waits = must_queue() && !(old && old->meant == Meant::Nobody);
   if (!waits && !old) return item;
   if (!waits || has_old_input(now)) {
@@ -115,14 +130,18 @@ std::optional<InputItem> Typing::take_step(InputItem step, vantor::Instant now) 
   return std::nullopt;
 }
 
-bool Typing::ends_loss(const InputItem& item, vantor::Instant now) {
-  if (!can_know_of_loss() || is_release(item)) return false;
-  loss_->stands_out = is_enter(item);
-  if (loss_->stands_out) {
-    sight_.begin_anew(now);
+/// Whoever can have read of it may go on. But Enter doesn't run a line that may lack something
+/// before it is pressed once more: they may only have looked at the keyboard.
+bool Typing::passes_loss(const InputItem& item) {
+  if (is_release(item)) return false;
+  if (!is_enter(item)) loss_->stands_out = false;
+  if (!can_know_of_loss()) return false;
+  if (is_enter(item) && (!loss_->stands_out || is_in_row())) {
+    loss_->stands_out = true;
     return false;
   }
-  loss_.reset();
+  if (is_enter(item) || clears_line(item)) line_ = Line::Ended;
+  if (line_ != Line::Torn) loss_.reset();
   return true;
 }
 
@@ -286,6 +305,7 @@ void Typing::stay(const PaneKey& here, std::string why, vantor::Instant now) {
 
 void Typing::lose(std::string why, bool cuts_paste) {
   clear_queue();
+  tear_line();
   if (!loss_) loss_ = Loss();
   if (!why.empty()) loss_->why = std::move(why);
   loss_->cuts_paste |= cuts_paste;

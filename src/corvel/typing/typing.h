@@ -5,8 +5,8 @@
 //   leads to. It waits for that one, and goes nowhere else.
 //
 //   There are no holes. Once something is lost, all that follows goes too, until the user can have
-//   read of it (sight.h) with that terminal in front. The first key that counts again is never
-//   Enter, as the line in the shell may lack its end.
+//   read of it (sight.h) with that terminal in front. A line in the shell that may lack something
+//   only runs when Enter is pressed once more.
 //
 //   What comes in front of somebody by itself gets no key before they can have read it, either.
 //
@@ -81,8 +81,15 @@ class Typing {
   bool is_interrupted() const { return interruption_ && !sight_.has_read(); }
   /// What the user types for is in front again.
   void end_interruption() { interruption_.reset(); }
+  /// An input method has taken a key. The text comes later.
+  void compose(vantor::Instant now) {
+    press({.pressed_at = now});
+    if (is_interrupted()) tear_line();
+  }
   /// A text was typed for which no key was pressed, or only one that an input method took.
-  void add_to_line() { is_line_open_ = true; }
+  void add_to_line() {
+    if (line_ == Line::Ended) line_ = Line::Whole;
+  }
 
   // ---- What is typed into the terminal ----
 
@@ -165,7 +172,9 @@ class Typing {
   /// They have pressed Enter in spite of it.
   bool notice_stands_out() const { return loss_ && loss_->stands_out; }
   /// A text was typed by somebody who can have read of it.
-  void end_loss() { loss_.reset(); }
+  void end_loss() {
+    if (line_ != Line::Torn) loss_.reset();
+  }
 
  private:
   enum class Awaited : uint8_t { Nothing, Answer, NewTerminal, Listed, Return };
@@ -173,6 +182,12 @@ class Typing {
     std::string why;
     bool cuts_paste = false;
     bool stands_out = false;
+  };
+  /// What was typed last, up to its Enter.
+  enum class Line : uint8_t {
+    Ended,
+    Whole,
+    Torn,  // not all of it is where its rest goes
   };
 
   /// Whom keys are for that are older than what is in front. What nobody gets is lost.
@@ -188,7 +203,10 @@ class Typing {
   void find_loss();
   void forget_loss_of_nobody();
   bool can_know_of_loss() const { return !is_pending() && sight_.has_read_terminal(); }
-  bool ends_loss(const InputItem& item, vantor::Instant now);
+  void tear_line() {
+    if (line_ == Line::Whole) line_ = Line::Torn;
+  }
+  bool passes_loss(const InputItem& item);
   bool has_old_input(vantor::Instant now) const;
   void clear_queue();
   bool stop_waiting();
@@ -198,8 +216,7 @@ class Typing {
   // The last key.
   std::string key_;
   bool is_repeat_ = false;
-  /// What was typed last hasn't got its Enter yet.
-  bool is_line_open_ = false;
+  Line line_ = Line::Ended;
   /// Counts what the user has turned to.
   uint64_t place_ = 0;
   uint64_t pressed_in_ = 0;

@@ -98,6 +98,11 @@ class Story {
     } else if (what == "compose") {
       now_ += 100ms;
       typing_.press({.keystroke = {.key = "n"}, .pressed_at = now_});
+    } else if (what == "clear") {
+      now_ += 100ms;
+      const vantor::Keystroke key{.modifiers = {.control = true}, .key = "u"};
+      typing_.press({.keystroke = key, .pressed_at = now_});
+      if (typing_.take(PressedKey{.keystroke = key}, now_)) typed_[front_] += '^';
     } else if (what == "gone") {
       typing_.stay(named("a"), {}, now_);
       typing_.begin_return(SlotId::None, now_);
@@ -130,7 +135,7 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"another was chosen", "{choose}make\n{choose}ls\n{b}", "b:ls\n"},
       {"steps follow each other", "{step}x{step}{step}y{b}{b}", "a:<1> b:x<2>y"},
       {"steps and back are none", "{step}{break}{b}z", "a:<1> b:z"},
-      {"nobody else waits", "{step}y{no other}\nls{pause}x\n", "a:<1>x\n"},
+      {"nobody else waits", "{step}y{no other}\nls\n{pause}x\n", "a:<1>x\n"},
       {"... and nothing was typed", "ls{step}{no other}{pause}\n", "a:ls<1>\n"},
 
       // A connection breaks.
@@ -147,8 +152,11 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"the notice was not seen yet", "ls{lost}{outage}x\n", "a:ls"},
       {"an earlier pause", "ls{lost}{outage}{drawn}x\n", "a:ls"},
       {"no pause", "ls{lost}{drawn}xxxxxxxxxx\n", "a:ls"},
-      {"a pause", "ls{lost}xx{pause}y\n", "a:lsy\n"},
-      {"Enter never counts", "ls{lost}{pause}\nx\n{pause}\n{pause}y\n", "a:lsy\n"},
+      {"a pause", "ls{lost}x\n{pause}y\n", "a:lsy\n"},
+      {"... in the middle of a line", "ls{lost}xx{pause}y\nls{pause}\n", "a:lsyls"},
+      {"... which is cleared then", "ls{lost}xx{pause}{clear}y\n", "a:ls^y\n"},
+      {"Enter counts when it's pressed once more", "ls{lost}{pause}\n\n{pause}\ny\n", "a:ls\ny\n"},
+      {"... and nothing was typed meanwhile", "ls{lost}{pause}\nx{pause}\n{pause}\n", "a:lsx\n"},
       {"an input method needs several keys", "ls{lost}{pause}{compose}{compose}y", "a:lsy"},
       {"nor does a held key", "lsx{lost}{pause}{held x}y\n", "a:lsx"},
       {"something covers the notice", "ls{lost}{drawn}{covered}{pause}{seen again}{drawn}x",
@@ -205,7 +213,7 @@ TEST(Typing, AnEnterIsForWhoeverGotTheLettersOfItsLine) {
     const char* name;
     std::string_view before;
     By what;
-    /// "_" is a pause, and ">" is Down.
+    /// "_" is a pause, ">" is Down, and "~" a key that an input method takes.
     std::string_view typed;
     /// Which of these keys are for what came.
     std::string_view counts;
@@ -215,7 +223,11 @@ TEST(Typing, AnEnterIsForWhoeverGotTheLettersOfItsLine) {
       {"and without one nothing counts", "exit\n", By::List, "make\n", "nnnnn"},
       {"whoever looks at the keyboard ends their line", "ls", By::List, "_\n\n_\n", "_nn_y"},
       {"... also one that nobody got", "exit\n", By::List, "make_\nls\n", "nnnn_nnnn"},
-      {"... or has read the list and looks for something", "ls", By::List, "_vi\n", "_yyy"},
+      {"... also where the pause is in the middle", "exit\n", By::List, "cd_lib\nls\n",
+       "nn_yyynnnn"},
+      {"... and whoever looks for something needs another Enter", "ls", By::List, "_vi\n_\n",
+       "_yyn_y"},
+      {"... also where an input method has the line", "exit\n", By::List, "~_a\n_\n", "n_yn_y"},
       {"Ctrl+D ends a shell without Enter", "^", By::List, "_\n", "_y"},
       {"whoever comes back may not look", "", By::StrangeList, "_w\nmake\n", "_ynnnnnn"},
       {"... also at their line's end", "", By::StrangeList, "_w_\nls\n", "_y_nnnn"},
@@ -230,12 +242,19 @@ TEST(Typing, AnEnterIsForWhoeverGotTheLettersOfItsLine) {
     auto press = [&](char letter) {
       now += letter == '_' ? 1s : 100ms;
       if (letter == '_') return '_';
+      if (letter == '~') {
+        typing.compose(now);
+        return typing.is_interrupted() ? 'n' : 'y';
+      }
       vantor::Keystroke key{.key = std::string(1, letter)};
       if (letter == '\n') key.key = "enter";
       if (letter == '>') key.key = "down";
       if (letter == '^') key = {.modifiers = {.control = true}, .key = "d"};
       typing.press({.keystroke = key, .pressed_at = now});
-      return typing.is_interrupted() ? 'n' : 'y';
+      if (!typing.is_interrupted()) return 'y';
+      typing.take(PressedKey{.keystroke = key}, now);
+      typing.see(Sight::At::Front, now);
+      return 'n';
     };
     for (char letter : c.before) press(letter);
     typing.interrupt(c.what, true);
