@@ -339,6 +339,7 @@ void Corvel::insert_text(std::optional<vantor::Utf16Range>, std::string_view tex
 
 void Corvel::set_composition(std::optional<vantor::Utf16Range>, std::string_view text,
                              std::optional<vantor::Utf16Range>, Window&, Context& cx) {
+  typing_.compose(cx.app().now());
   composition_.set(text);
   cx.notify();
 }

@@ -44,6 +44,15 @@ struct Roads : TwoServers {
     desk.settle();
     arrives(again, "p1", "$ back ", {});
   }
+  /// A list comes in its place.
+  void end_shell() {
+    desk.press("ctrl-d", 'D');
+    terminal.pane.glass->set_end("exited");
+    terminal.worker.session.send({SessionEvent::SessionsListed{
+        "local", {}, "Session detached: exited", session("Проект[Сборка: make vim]", "u")}});
+    EXPECT_THAT(desk.seen(), HasSubstr("Session detached"));
+    asked();
+  }
   /// Its brain can be connected again, and the window has done so.
   void expect_work_is_back() {
     again.attach();
@@ -475,12 +484,7 @@ TEST_F(Roads, ThePaletteThatIsBackGoesOnTellingOfWhatWasTyped) {
 }
 
 TEST_F(Roads, AStepFromAShellThatHasEndedChoosesNothing) {
-  desk.press("ctrl-d", 'D');
-  terminal.pane.glass->set_end("exited");
-  terminal.worker.session.send({SessionEvent::SessionsListed{
-      "local", {}, "Session detached: exited", session("Проект[Сборка: make vim]", "u")}});
-  EXPECT_THAT(desk.seen(), HasSubstr("Session detached"));
-  asked();
+  end_shell();
   desk.press("ctrl-tab", platform::VK_TAB);
   type("vim\nls\n");
   EXPECT_EQ(asked(), "");
@@ -488,6 +492,24 @@ TEST_F(Roads, AStepFromAShellThatHasEndedChoosesNothing) {
   EXPECT_THAT(desk.seen(), HasSubstr(lost));
   pause();
   type("vim\n");
+  EXPECT_EQ(asked(), "<activate p2>");
+}
+
+TEST_F(Roads, AnInputMethodNeedsSeveralKeysForAName) {
+  end_shell();
+  auto look_for_vim = [&] {
+    vantor::TextInputHandler& input = *desk.system->input_handler;
+    for (const char* text : {"v", "vi", "vim"}) {
+      input.set_composition(std::nullopt, text, std::nullopt);
+      desk.platform->fake_dispatcher->advance(300ms);
+    }
+    input.insert_text(std::nullopt, "vim");
+    enter();
+  };
+  look_for_vim();
+  EXPECT_EQ(asked(), "") << "they haven't looked up yet";
+  pause();
+  look_for_vim();
   EXPECT_EQ(asked(), "<activate p2>");
 }
 
