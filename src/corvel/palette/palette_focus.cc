@@ -217,8 +217,12 @@ std::optional<PaletteAction> Palette::press(Button button) const {
   const std::optional<RowKey>& selected = sessions_.selected_key();
   switch (button) {
     case Button::Filter:
-      if (const ServerRow* row = servers_.selected_row())
+      if (const ServerRow* row = servers_.selected_row()) {
+        // A server without terminals has nothing to unfold.
+        const bool is_empty = row->kind == ServerRow::Kind::Server && row->panes == 0;
+        if (auto create = is_empty ? create_space_action(*row) : std::nullopt) return create;
         return PaletteAction{PaletteAction::PickOfServers{servers_.key(*row)}};
+      }
       if (servers_.is_open() || !sessions_.selected()) return std::nullopt;
       return PaletteAction{
           PaletteAction::Pick{sessions_.key(sessions_.rows()[*sessions_.selected()])}};

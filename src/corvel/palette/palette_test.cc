@@ -396,6 +396,16 @@ TEST(Palette, WhenWhatWasFoundIsGoneEnterOpensNothingElse) {
   EXPECT_EQ(story.press(Button::Filter), "open p1 of 1");
 }
 
+TEST(Palette, WhereNoServerHasATerminalEnterLeadsToANewOne) {
+  Story story;
+  story.palette.show_servers({{.slot = here, .label = "Локально", .session = sample_session("")},
+                              {.slot = there, .label = "work", .session = sample_session("")}},
+                             {there, {}});
+  story.press(Button::Filter);
+  ASSERT_TRUE(story.palette.form());
+  EXPECT_EQ(story.palette.form()->server_label, "work") << "where the last one was";
+}
+
 TEST(Palette, UnfoldsAServerThatTheLastOneLeftFolded) {
   Palette palette({.collapsed_servers = {here}});
   palette.set_source(here, "local", {});

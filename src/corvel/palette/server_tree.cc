@@ -305,6 +305,7 @@ std::optional<size_t> ServerTree::default_row() const {
     });
   }
   if (!chosen) chosen = first(is_pane);
+  if (!chosen) chosen = first([&](const ServerRow& row) { return is_active(row); });
   return chosen || rows_.empty() ? chosen : 0;
 }
 
