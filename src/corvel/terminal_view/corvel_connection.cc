@@ -270,8 +270,12 @@ void Corvel::open_list_of_server(Window& window, Context& cx) {
 void Corvel::apply(SessionEvent::SessionsListed& listed, Window& window, Context& cx) {
   PaneSlot& slot = connections_.current();
   const bool is_expected = has_ended_terminal() || typing_.awaits_another();
-  if (!listed.note.empty())
+  if (!listed.note.empty()) {
+    // The new connection doesn't bring the lost terminal back.
+    const bool is_gone = typing_.awaits_return() && !has_shown_terminal(slot);
+    if (is_gone && typing_.call_off()) listed.note = with_lost_input(std::move(listed.note));
     open_palette_by_itself(is_expected ? Typing::By::List : Typing::By::StrangeList, window, cx);
+  }
   // Nobody looks for a terminal at the next start that the user has ended.
   if (has_ended_terminal()) memory_.forget_ended(*shown_->brain, shown_->row.pane_id);
   note_sessions(slot, std::move(listed.panes), std::move(listed.session), listed.note, cx);

@@ -275,6 +275,7 @@ TEST_F(Roads, StepsLeadAwayWhereNoNewTerminalCanBeOpened) {
 
 TEST_F(Roads, ABrainThatWasStartedAnewIsToldOf) {
   break_line();
+  type("make\n");
   Worker anew("another");
   std::swap(anew.events, terminal.worker.events);
   anew.attach();
@@ -285,6 +286,7 @@ TEST_F(Roads, ABrainThatWasStartedAnewIsToldOf) {
   EXPECT_THAT(desk.seen(), HasSubstr("It was started again"));
   anew.tell(now);
   EXPECT_THAT(desk.seen(), HasSubstr("It was started again"));
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
   pause();
   type("irc\n");
   EXPECT_EQ(work.asked(), "") << "whoever comes back may not look";
