@@ -29,7 +29,7 @@ bool FarSession::is_connected() const {
 FarSession::Carried FarSession::carry() const {
   Carried carried;
   if (!view_) return carried;
-  if (attached_ && !list_shown_) carried.row = attached_->row;
+  carried.row = attached_ && !list_shown_ ? std::optional(attached_->row) : returning_;
   carried.attention = view_->attention();
   const ConnectedBrain& brain = *view_->brain();
   carried.resend = brain.resend;
@@ -45,6 +45,7 @@ void FarSession::resume(const Carried& carried) {
   if (!carried.row) return list_sessions({});
   if (carried.row->instance_uuid != view_->brain()->instance_uuid())
     return list_sessions(session_text::other_instance);
+  returning_ = carried.row;
   auto opened = switch_to_pane(*carried.row, {.tells_failure = true});
   if (!opened) list_sessions(std::move(opened.error().text));
 }
@@ -56,6 +57,7 @@ bool FarSession::open_remembered(std::string_view pane_id) {
 
 void FarSession::list_sessions(std::string note) {
   list_shown_ = true;
+  returning_.reset();
   publisher_.publish_projection(view_.get(), std::move(note), SessionPublisher::When::Always);
 }
 
@@ -136,6 +138,7 @@ void FarSession::fail_switch(std::string reason) {
 void FarSession::install_attached_pane(PendingSwitch arrived) {
   leave_attached_pane();
   attached_ = std::move(arrived.pane);
+  returning_.reset();
   attached_->show();
   if (size_) (void)attached_->resize(*size_);  // a broken connection is noticed elsewhere
   list_shown_ = false;

@@ -185,6 +185,8 @@ class FarSession {
   PausedRegistry paused_;
   /// The window shows the list, and not a pane.
   bool list_shown_ = false;
+  /// The window still shows it, and this connection hasn't brought it back yet.
+  std::optional<ProjectedRow> returning_;
 
   SessionManager manager_;
   std::optional<uint64_t> last_stamp_;  // of a change that was asked for

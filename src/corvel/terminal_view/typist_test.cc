@@ -124,7 +124,7 @@ class TypingStory : public Story {
 
 TEST(Typist, WhatShellsRunWasTypedForThem) {
   // These have found something.
-  tell_stories<TypingStory>("CORVEL_TYPIST", {27, 83, 87, 107, 3283, 3675});
+  tell_stories<TypingStory>("CORVEL_TYPIST", {27, 83, 87, 107, 3283, 3675, 951666});
 }
 
 TEST(Typist, ReadsWhatWasLostInATerminalThatTheyHadLeft) {
