@@ -553,6 +553,7 @@ TEST_F(TwoServers, EscapeLeadsBackToATerminalThatItsWorkerStillLooksFor) {
 TEST_F(TwoServers, TheOtherOneIsListedWhileTheShownOneIsLookedFor) {
   open();
   terminal.worker.connected->connection->shut_down();
+  ASSERT_TRUE(terminal.worker.connected->connection->wait_lost(std::chrono::seconds(10)));
   terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна. Повтор №1"}});
   EXPECT_THAT(desk.seen(), HasSubstr("Работа"));
   EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна. Повтор №1"));

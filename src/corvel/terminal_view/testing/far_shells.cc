@@ -437,8 +437,12 @@ void FarShells::take_frames() {
     }
     if (received->stream < mux_proto::first_pane_stream) continue;
     if (std::holds_alternative<mux_proto::Credit>(received->message)) continue;
+    // Nothing overtakes what was sent when the line was slow.
+    base::Instant arrives = clock_.now() + delay;
+    if (!connection.to_brain.empty())
+      arrives = std::max(arrives, connection.to_brain.back().arrives);
     connection.to_brain.push_back(
-        {clock_.now() + delay, mux_proto::encode_frame(received->message, received->stream)});
+        {arrives, mux_proto::encode_frame(received->message, received->stream)});
     if (!is_reachable() && !connection.unanswered) connection.unanswered = clock_.now();
   }
 }
