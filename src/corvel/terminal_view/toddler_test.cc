@@ -72,28 +72,6 @@ const std::vector<Key> more_keys = {
     {"ctrl-0", '0'},
 };
 
-struct Text {
-  vantor::Point place;
-  std::string text;
-};
-
-/// All that can be read, and so clicked.
-std::vector<Text> texts_in(const std::string& scene) {
-  std::vector<Text> texts;
-  for (size_t at = 0; at < scene.size();) {
-    const std::string line = scene.substr(at, scene.find('\n', at) - at);
-    at += line.size() + 1;
-    Text text;
-    int length = 0;
-    if (std::sscanf(line.c_str(), "text %f,%f %n", &text.place.x, &text.place.y, &length) != 2)
-      continue;
-    text.place = text.place + vantor::Point{3, -3};
-    text.text = line.substr(static_cast<size_t>(length));
-    if (!text.text.contains('\0')) texts.push_back(std::move(text));  // no picture
-  }
-  return texts;
-}
-
 struct TwoHeadsets final : platform::Microphones {
   base::Result<std::vector<platform::Microphone>> list() override {
     return std::vector<platform::Microphone>{{"Red headset", "red"}, {"Blue headset", "blue"}};

@@ -98,6 +98,28 @@ FarShell* FarShells::find(std::string_view shell) {
 
 // ---- What may happen to it ----
 
+void FarShells::kill() {
+  if (session_) {
+    headless::MuxConnection& link = *connections_.back()->handle->connection;
+    link.mark_lost("the brain was killed");
+    EXPECT_TRUE(link.wait_lost(seconds(10)));
+  }
+  if (state_) tell({WorkerEvent::Failed{"Связь с локальным mux потеряна", std::move(commands_)}});
+  stop_working();
+  for (const auto& connection : connections_) {
+    connection->streams.clear();
+    connection->to_brain.clear();
+  }
+  shells_.clear();
+  is_killed_ = true;
+}
+
+void FarShells::start_anew() {
+  if (!std::exchange(is_killed_, false)) return;
+  uuid += "'";
+  add_shell();
+}
+
 void FarShells::open_elsewhere() {
   add_shell();
   send_news();
@@ -255,7 +277,10 @@ bool FarShells::run() {
   }
   if (session_) return work() || has_run;
   if (clock_.now() < next_try_) return has_run;
-  if (is_reachable()) {
+  if (is_killed_) {
+    tell({WorkerEvent::Failed{"Не запущен"}});
+    stop_working();
+  } else if (is_reachable()) {
     attach();
   } else if (restored_) {
     fail_to_restore();

@@ -78,6 +78,9 @@ class FarShells {
   /// The connection breaks at once, and nobody gets through until mend().
   void cut();
   void mend();
+  /// The brain's process has ended, and with it its shells, until another one is started.
+  void kill();
+  void start_anew();
   /// Another client has a new shell there, or ends one.
   void open_elsewhere();
   void end_elsewhere(std::string_view shell);
@@ -86,7 +89,7 @@ class FarShells {
   bool is_well() const;
 
   const std::string name;
-  const std::string uuid;
+  std::string uuid;
   std::function<void(const std::string& shell, const std::string& line)> ran;
   static constexpr Milliseconds usual_delay{10};
   /// One way.
@@ -153,6 +156,7 @@ class FarShells {
   bool is_stopped_ = false;
   bool is_silent_ = false;
   bool is_cut_ = false;
+  bool is_killed_ = false;
 
   // The window's worker.
   std::shared_ptr<WorkerState> state_;

@@ -7,6 +7,22 @@ namespace corvel {
 
 using Milliseconds = std::chrono::milliseconds;
 
+std::vector<Text> texts_in(const std::string& scene) {
+  std::vector<Text> texts;
+  for (size_t at = 0; at < scene.size();) {
+    const std::string line = scene.substr(at, scene.find('\n', at) - at);
+    at += line.size() + 1;
+    Text text;
+    int length = 0;
+    if (std::sscanf(line.c_str(), "text %f,%f %n", &text.place.x, &text.place.y, &length) != 2)
+      continue;
+    text.place = text.place + vantor::Point{3, -3};
+    text.text = line.substr(static_cast<size_t>(length));
+    if (!text.text.contains('\0')) texts.push_back(std::move(text));  // no picture
+  }
+  return texts;
+}
+
 std::string Story::word() {
   std::string word;
   for (int length = 1 + below(7); length > 0; --length) word += static_cast<char>('a' + below(26));

@@ -21,6 +21,13 @@
 
 namespace corvel {
 
+struct Text {
+  vantor::Point place;
+  std::string text;
+};
+/// All that can be read in a window, and so clicked.
+std::vector<Text> texts_in(const std::string& scene);
+
 class Story {
  public:
   explicit Story(uint32_t number) : random_(number) {}
