@@ -83,7 +83,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   if (was_connected) note_reach(cx);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   if (is_lost && palette_.palette()) {
-    if (was_connected && palette_.is_open()) typing_.break_row();
+    if (was_connected && palette_.is_open()) typing_.break_row(cx.app().now());
     tell_palette_of_loss(slot, status.text, cx);
     cx.notify();
   }
@@ -112,7 +112,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   // First: the session may say at once why it has no terminal.
   if (Palette* palette = palette_.palette()) {
     palette->note_connected(slot.id);
-    if (is_current && palette_.is_open()) typing_.break_row();
+    if (is_current && palette_.is_open()) typing_.break_row(cx.app().now());
     is_current ? palette_news_.tell_server() : palette_news_.tell_servers();
     cx.notify();
   }
@@ -152,7 +152,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
     can_come ? typing_.begin_return(slot.id, cx.app().now()) : (void)typing_.call_off();
   }
   if (palette_.palette()) {
-    if (was_there && palette_.is_open()) typing_.break_row();
+    if (was_there && palette_.is_open()) typing_.break_row(cx.app().now());
     tell_palette_of_loss(slot, failed.text, cx);
     cx.notify();
   } else if (is_awaited) {

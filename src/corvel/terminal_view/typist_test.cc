@@ -12,6 +12,7 @@
 #include <string>
 
 #include "corvel/terminal_view/testing/story.h"
+#include "platform/desktop/keyboard.h"
 
 namespace corvel {
 namespace {
@@ -139,6 +140,19 @@ TEST(Typist, ReadsWhatWasLostInATerminalThatTheyHadLeft) {
   ASSERT_TRUE(typist.choose_in_palette("apple"));
   typist.pass(1s);
   EXPECT_TRUE(typist.look().tells_loss) << typist.look().text << typist.story();
+}
+
+TEST(Typist, ChoosesNoRowThatHasJustTakenThePlaceOfAnother) {
+  Typist typist;
+  typist.press("ctrl-,", platform::VK_OEM_COMMA);
+  typist.pass(2s);
+  typist.machine("home").kill();
+  typist.pass(100ms);
+  typist.press("enter", platform::VK_RETURN);
+  EXPECT_EQ(typist.look().front, Typist::Seen::Front::Palette) << typist.look().text;
+  typist.pass(1s);
+  typist.press("enter", platform::VK_RETURN);
+  EXPECT_EQ(typist.look().shell, "cedar") << typist.look().text;
 }
 
 }  // namespace

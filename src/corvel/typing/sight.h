@@ -34,6 +34,8 @@ class Sight {
     is_read_ = false;
     quiet_since_ = now;
   }
+  /// A part of it is another one. A pause before that doesn't count.
+  void change(vantor::Instant now) { quiet_since_ = now; }
 
   /// A key that repeats says nothing of the one who holds it.
   void press(vantor::Instant when, bool is_held) {

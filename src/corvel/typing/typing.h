@@ -61,7 +61,10 @@ class Typing {
 
   /// Steps were lost, or the list in front has changed by itself. Steps and choices that follow
   /// without a pause would begin at the wrong place, and go, too.
-  void break_row() { is_row_broken_ = true; }
+  void break_row(vantor::Instant now) {
+    is_row_broken_ = true;
+    sight_.change(now);
+  }
   bool is_row_broken() const { return is_row_broken_; }
 
   /// The user turns to something else, with a key or a click of their own.
