@@ -22,6 +22,8 @@ void Corvel::connect_all(Window& window, Context& cx) {
     const bool is_wanted =
         connections_.is_current(*slot) || (slot->pooled && !machines_.is_visit());
     if (is_wanted && slot->is_disconnected()) connect(*slot, window, cx);
+    // Whoever reads there that a brain doesn't run may start it.
+    if (is_wanted && palette_.palette()) list_again(*slot, window, cx);
   }
 }
 

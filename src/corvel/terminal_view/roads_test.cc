@@ -367,6 +367,14 @@ TEST_F(Roads, AnOpenPaletteFindsABrainThatIsStartedAgainLater) {
   ASSERT_TRUE(again.events) << "nobody connects it";
 }
 
+TEST_F(Roads, AnOpenPaletteFindsABrainThatIsStartedForTheFirstTime) {
+  open();
+  desk.settle();
+  desk.servers = {{headless::LocalMux{"none"}, &again}};
+  desk.platform->fake_dispatcher->advance(8s);
+  ASSERT_TRUE(again.events) << "nobody connects it";
+}
+
 TEST_F(Roads, ABrainThatIsStartedAgainLaterIsFoundByItself) {
   desk.servers = {{headless::LocalMux{"work"}, nullptr}};
   open();
