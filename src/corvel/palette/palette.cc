@@ -98,7 +98,6 @@ void Palette::set_source(SlotId server, std::string target, std::optional<PaneKe
   // What the connection before left open is still to be read.
   const bool is_unconfirmed = !is_other && request_.status().kind == Status::Kind::Unconfirmed;
   if (!goes_on) request_.finish(is_unconfirmed ? request_.status() : Status());
-  if (form_ && form_->server == server) form_->error.clear();
   if (is_other) {
     sessions_.set_server_label({});
     sessions_.show({.target = std::move(target)}, std::move(active));
@@ -359,9 +358,14 @@ void Palette::lose_connection(SlotId server, std::string_view why) {
   if (is_open_question || is_unconfirmed) {
     show_unconfirmed(why);
   } else if (!is_done) {
-    show_list_error(std::string(why));
+    show_list_error(std::string(why), server);
   }
   scroll_to(Scroll::ToTop);
+}
+
+void Palette::note_connected(SlotId server) {
+  request_.end_loss(server);
+  if (form_ && form_->server == server) form_->error.clear();
 }
 
 }  // namespace corvel

@@ -151,7 +151,7 @@ class Palette {
   void take_back(std::string why);
   /// Where it tells that a connection is lost, it goes when that is back.
   void show_list_error(std::string text, SlotId lost = SlotId::None);
-  void note_connected(SlotId server) { request_.end_loss(server); }
+  void note_connected(SlotId server);
   /// What is told of the last request says more now.
   void reword(std::string text);
   void show_unconfirmed(std::string_view detail);

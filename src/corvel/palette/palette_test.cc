@@ -311,6 +311,8 @@ TEST(Palette, WhatWasAskedOfALostConnectionIsNotConfirmed) {
   typing.palette.lose_connection(here, "Связь потеряна");
   EXPECT_EQ(typing.palette.form()->error, "Связь потеряна");
   EXPECT_EQ(typing.palette.form()->as<PaletteForm::NameEntry>()->text, "Имя");
+  typing.palette.note_connected(here);
+  EXPECT_EQ(typing.palette.form()->error, "");
 }
 
 TEST(Palette, AListThatIsOlderOrOfAnotherServerIsNotTaken) {

@@ -153,8 +153,10 @@ class Corvel {
   void flash_notice(std::string text, Context& cx);
 
   /// Something can't be done: the palette opens with the reason, and with where else to go. What
-  /// the user has chosen doesn't come.
-  void show_error(std::string text, Context& cx, Typing::By list = Typing::By::List);
+  /// the user has chosen doesn't come. Where that is for a `lost` connection, it's said until that
+  /// is back.
+  void show_error(std::string text, Context& cx, Typing::By list = Typing::By::List,
+                  SlotId lost = SlotId::None);
   void open_new_terminal(Window& window, Context& cx);
   bool can_go_back() const;
   void go_back_to_terminal(Window& window, Context& cx);
@@ -264,7 +266,8 @@ class Corvel {
   void put_message(std::string text, Context& cx);
   /// Who types gets no key into it before a pause.
   void open_palette_by_itself(Typing::By list, Window& window, Context& cx);
-  void open_palette_with_error(std::string text, Typing::By list, Window& window, Context& cx);
+  void open_palette_with_error(std::string text, Typing::By list, SlotId lost, Window& window,
+                               Context& cx);
   void open_list_of_server(Window& window, Context& cx);
   void forget_terminal();
   void leave_connection(std::string text);

@@ -92,7 +92,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   // nor one whose shell had ended.
   const bool can_stay = is_current && is_coming_back;
   if (is_lost && shown_ && typing_.awaits_another_from(slot.id) && !was_behind)
-    can_stay ? give_up_choice(status.text, cx) : show_error(status.text, cx);
+    can_stay ? give_up_choice(status.text, cx)
+             : show_error(status.text, cx, Typing::By::List, slot.id);
   if (!is_current) return;
   if (shown_ && !shown_->brain->connection->is_open())
     typing_.begin_return(slot.id, cx.app().now());
@@ -111,9 +112,13 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   base::Receiver<SessionEvent> events = connections_.attach(slot, std::move(attached));
   // First: the session may say at once why it has no terminal.
   if (Palette* palette = palette_.palette()) {
+    const bool has_lost = tells_of_lost_input(palette->request().status().text);
     palette->note_connected(slot.id);
     if (is_current && palette_.is_open()) typing_.break_row(cx.app().now());
     is_current ? palette_news_.tell_server() : palette_news_.tell_servers();
+    // Which doesn't come back with it.
+    if (has_lost && palette->request().is_idle())
+      palette->reword(with_lost_input(palette->request().status().text));
     cx.notify();
   }
   slot.session_events = relay_events(slot, std::move(events), &Corvel::on_event, window, cx);
@@ -159,7 +164,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
     // Nothing else on the page would say who.
     if (failed.text.starts_with(brain_not_running))
       failed.text = slot.label + " · " + std::move(failed.text);
-    is_current ? put_message(std::move(failed.text), cx) : show_error(std::move(failed.text), cx);
+    is_current ? put_message(std::move(failed.text), cx)
+               : show_error(std::move(failed.text), cx, Typing::By::List, slot.id);
   }
   if (was_there) list_again(slot, window, cx);
 }

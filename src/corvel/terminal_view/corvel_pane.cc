@@ -177,21 +177,21 @@ void Corvel::close_layers() {
   shelf_.dismiss();
 }
 
-void Corvel::show_error(std::string text, Context& cx, Typing::By list) {
+void Corvel::show_error(std::string text, Context& cx, Typing::By list, SlotId lost) {
   // A terminal that is being restored comes, or fails with a text of its own.
   if (memory_.is_awaiting() && !shown_) return;
   if (typing_.awaits_another() && typing_.give_up(cx.app().now()))
     text = with_lost_input(std::move(text));
   if (Palette* palette = palette_.palette()) {
-    palette->show_list_error(std::move(text));
+    palette->show_list_error(std::move(text), lost);
     return cx.notify();
   }
   if (!connections_.find_connected()) return put_message(std::move(text), cx);
   cx.app().defer(
-      [view = cx.weak(), window = window_, list, text = std::move(text)](vantor::App& app) {
+      [view = cx.weak(), window = window_, list, lost, text = std::move(text)](vantor::App& app) {
         (void)app.update_window(window, [&](Window& window, vantor::App& app) {
           (void)view.update(app, [&](Corvel& self, Context& cx) {
-            self.open_palette_with_error(text, list, window, cx);
+            self.open_palette_with_error(text, list, lost, window, cx);
           });
         });
       });
@@ -204,10 +204,10 @@ void Corvel::open_palette_by_itself(Typing::By list, Window& window, Context& cx
   typing_.interrupt(list, was_at_terminal);
 }
 
-void Corvel::open_palette_with_error(std::string text, Typing::By list, Window& window,
+void Corvel::open_palette_with_error(std::string text, Typing::By list, SlotId lost, Window& window,
                                      Context& cx) {
   open_palette_by_itself(list, window, cx);
-  palette_.palette()->show_list_error(std::move(text));
+  palette_.palette()->show_list_error(std::move(text), lost);
   cx.notify();
 }
 

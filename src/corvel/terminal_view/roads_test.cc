@@ -109,6 +109,18 @@ TEST_F(Roads, ASilentMachineTakesNoKeysFromAHealthyTerminal) {
   EXPECT_THAT(asked(), EndsWith("x"));
 }
 
+TEST_F(Roads, OnceAConnectionIsBackThePaletteOnlyTellsOfWhatWasTyped) {
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  type("ls");
+  work.connected->connection->mark_lost("no answer");
+  work.events.send({WorkerEvent::Status{"Связь потеряна"}});
+  EXPECT_THAT(desk.seen(), HasSubstr(std::string("Связь потеряна. ") + lost));
+  std::swap(again.events, work.events);
+  again.attach();
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Связь потеряна")));
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+}
+
 TEST_F(Roads, EscapeCallsOffWhatTheStatusBarTellsOf) {
   desk.press("ctrl-shift-o", 'O');
   type("irc\n");
