@@ -252,7 +252,10 @@ StatusRow fit_status_row(const StatusFacts& facts, uint64_t now, const MeasureTe
     row.chips.show_notice("");
     float room = facts.width - side_insets - row_width(row.chips.lead, row.chips.icons, measure) -
                  row_width(row.chips.chips, row.chips.icons, measure);
-    row.chips.show_notice(fit_text_to_width(*facts.notice, room, CutMode::Head, measure));
+    const float before_end = std::max(room - measure(facts.notice_end), 0.0f);
+    const std::string text =
+        fit_text_to_width(*facts.notice, before_end, CutMode::Head, measure) + facts.notice_end;
+    row.chips.show_notice(fit_text_to_width(text, room, CutMode::Head, measure));
   } else if (facts.agent && facts.shows_session()) {
     add_agent(row, facts, now, measure);
   }

@@ -175,6 +175,8 @@ TEST(StatusRow, ANoticeLeavesOnlyTheThemeAndThePause) {
   EXPECT_EQ(shown(some), "ПАУЗА|Вкладка на паузе|Тема: Авто");
   some.width = 300;
   EXPECT_EQ(shown(some), "ПАУЗА|Вкладка на п…|Авто");
+  some.notice_end = " · Esc";
+  EXPECT_EQ(shown(some), "ПАУЗА|Вкладк… · Esc|Авто");
 }
 
 TEST(StatusRow, TellsWhatTheAgentDoesAndSince) {

@@ -51,6 +51,8 @@ struct StatusFacts {
 
   /// Something to tell, in place of nearly everything else.
   std::optional<std::string> notice;
+  /// Stands behind it, and isn't cut off for its sake.
+  std::string notice_end = {};
   /// The user has overlooked it.
   bool notice_stands_out = false;
   std::optional<AgentActivity> agent;

@@ -77,7 +77,12 @@ void Corvel::gather_status(const Window& window, Context& cx) {
   status_.notice_stands_out = typing_.notice_stands_out();
   if (!status_.notice) status_.notice = notices_.shown();
   // Whoever reads only of the loss believes to be back in the old terminal.
-  if (!late.empty()) status_.notice = status_.notice ? late + " · " + *status_.notice : late;
+  status_.notice_end.clear();
+  if (!late.empty()) {
+    status_.notice_end = " · Esc — отменить";
+    if (status_.notice) status_.notice_end += " · " + *status_.notice;
+    status_.notice = late;
+  }
   if (!status_.notice && !search.empty()) status_.notice = search;
 
   status_.font_size = appearance_font_size(cx);
@@ -90,10 +95,9 @@ void Corvel::gather_status(const Window& window, Context& cx) {
 
 /// Of what the user waits for.
 std::string Corvel::late_text(vantor::Instant now) const {
-  constexpr char way_out[] = " · Esc — отменить";
   if (auto terminal = typing_.late_terminal(now))
-    return fmt::format("Открытие терминала{}…{}", *terminal, way_out);
-  return typing_.is_picture_late(now) ? fmt::format("Вставка снимка…{}", way_out) : "";
+    return fmt::format("Открытие терминала{}…", *terminal);
+  return typing_.is_picture_late(now) ? "Вставка снимка…" : "";
 }
 
 void Corvel::flash_notice(std::string text, Context& cx) {
