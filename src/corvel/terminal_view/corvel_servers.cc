@@ -145,8 +145,9 @@ uint64_t Corvel::begin_choice(const std::optional<ServerPane>& pane, Context& cx
     if (row != server->rows.end() && !row->title.empty()) name += " · " + row->title;
   }
   tell_of_late_terminal(cx);
-  return typing_.begin(pane ? pane->server : connections_.current().id, std::move(name),
-                       cx.app().now());
+  const bool is_back = pane && *pane == here();
+  return typing_.begin(pane ? pane->server : connections_.current().id,
+                       is_back ? std::nullopt : std::optional(std::move(name)), cx.app().now());
 }
 
 /// Most are there before anybody could read of it.

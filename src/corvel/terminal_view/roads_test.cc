@@ -133,9 +133,13 @@ TEST_F(Roads, EscapeCallsOffWhatTheStatusBarTellsOf) {
   pause();
   escape();
   EXPECT_THAT(asked(), EndsWith("<activate p1>"));
+  pause();
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("отменить"))) << "they are back, though it takes a while";
+  type("pwd");
+  pause();
+  escape();
   arrives(terminal.worker, "p1", "$ ", 2);
-  type("pwd\n");
-  EXPECT_THAT(asked(), EndsWith("pwd\r"));
+  EXPECT_THAT(asked(), EndsWith("pwd\x1b"));
   EXPECT_THAT(work.asked(), Not(HasSubstr("make")));
 }
 

@@ -180,14 +180,15 @@ std::optional<InputItem> Typing::take_next() {
 
 // ---- The terminal that is on its way ----
 
-void Typing::await(Awaited what, SlotId server, std::string name, vantor::Instant now) {
+void Typing::await(Awaited what, SlotId server, std::optional<std::string> name,
+                   vantor::Instant now) {
   awaited_ = what;
   server_ = server;
   name_ = std::move(name);
   if (!std::exchange(is_old_choice_, false)) chosen_at_ = now;
 }
 
-uint64_t Typing::begin(SlotId server, std::string name, vantor::Instant now) {
+uint64_t Typing::begin(SlotId server, std::optional<std::string> name, vantor::Instant now) {
   go_to(std::nullopt);
   await(Awaited::Answer, server, std::move(name), now);
   return ++last_number_;
@@ -197,14 +198,14 @@ void Typing::begin_new_terminal(SlotId server, vantor::Instant now) {
   turn();
   call_off();
   go_to(std::nullopt);
-  await(Awaited::NewTerminal, server, {}, now);
+  await(Awaited::NewTerminal, server, "", now);
 }
 
 void Typing::begin_listed(SlotId server, vantor::Instant now) {
   turn();
   call_off();
   go_to(std::nullopt);
-  await(Awaited::Listed, server, {}, now);
+  await(Awaited::Listed, server, "", now);
 }
 
 void Typing::begin_return(SlotId server, vantor::Instant now) {
@@ -224,7 +225,7 @@ bool Typing::matches(std::optional<uint64_t> answer) const {
 
 std::optional<std::string_view> Typing::late_terminal(vantor::Instant now) const {
   if (now - chosen_at_ < usual_time) return std::nullopt;
-  if (awaits_another()) return name_;
+  if (awaits_another() && name_) return *name_;
   return std::ranges::any_of(queue_, leads_on) ? std::optional(std::string_view()) : std::nullopt;
 }
 

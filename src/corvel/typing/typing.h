@@ -114,8 +114,8 @@ class Typing {
   // ---- The terminal that is on its way: one at most ----
 
   /// The number that the command carries, and its answer. What the user did after that choice
-  /// stays.
-  uint64_t begin(SlotId server, std::string name, vantor::Instant now);
+  /// stays. Without a name it's the terminal that they are in again.
+  uint64_t begin(SlotId server, std::optional<std::string> name, vantor::Instant now);
   /// A new terminal, which comes without a number.
   void begin_new_terminal(SlotId server, vantor::Instant now);
   /// What the palette has asked for, and knows again.
@@ -200,7 +200,7 @@ class Typing {
     Meant meant = Meant::Elsewhere;
   };
 
-  void await(Awaited what, SlotId server, std::string name, vantor::Instant now);
+  void await(Awaited what, SlotId server, std::optional<std::string> name, vantor::Instant now);
   void go_to(std::optional<PaneKey> terminal);
   void leave_loss();
   void find_loss();
@@ -229,7 +229,7 @@ class Typing {
   Awaited awaited_ = Awaited::Nothing;
   SlotId server_ = SlotId::None;
   uint64_t last_number_ = 0;
-  std::string name_;
+  std::optional<std::string> name_;
   /// When it was chosen, or the picture was pasted.
   vantor::Instant chosen_at_;
   /// The next choice was made long ago, and has waited since.
