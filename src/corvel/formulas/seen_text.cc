@@ -98,7 +98,13 @@ void SeenText::point_at(int x, int y, PointedText& pointed) const {
   pointed.character.reset();
   const std::vector<Line> lines = this->lines();
   const auto line = std::ranges::find_if(lines, [&](const Line& line) { return y < line.bottom; });
-  if (line == lines.end()) return;  // blank rows, as the terminal has them
+  if (line == lines.end()) {
+    // Formulas need fewer rows than their source: what is left of its rows lies behind the text.
+    // Then come blank ones, as the terminal has them.
+    const size_t end = block_.items.back().range.end;
+    if (pointed.range.start < cell_of(end)) mark_from({end, end});
+    return;
+  }
   const size_t line_start = line->items.front().range.start;
   if (y < line->top) return mark_from({line_start, line_start});
 

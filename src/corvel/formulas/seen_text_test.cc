@@ -14,21 +14,7 @@ using vantor::Point;
 
 class SeenTextTest : public testing::Test {
  protected:
-  std::vector<FormulaPlacement> blocks() {
-    std::vector<FormulaPlacement> all = desk.frame.blocks;
-    if (desk.frame.panel) all.push_back(*desk.frame.panel);
-    return all;
-  }
-  PointedText at(Point point) {
-    PointedText text = pointed_text(desk.layout.metrics, point).value();
-    for (const FormulaPlacement& placed : blocks()) {
-      const int y = static_cast<int>(point.y);
-      if (y >= placed.top && y < placed.bottom)
-        desk.screen.text_of(*placed.block)
-            .point_at(static_cast<int>(point.x), y - placed.top + placed.offset, text);
-    }
-    return text;
-  }
+  PointedText at(Point point) { return desk.point_at(point).value(); }
   /// What it copies; "-" for nothing.
   std::string drag(Point from, Point to) {
     vantor::ButtonPress press{.position = from};
@@ -41,7 +27,7 @@ class SeenTextTest : public testing::Test {
   /// What is marked in the blocks, the highest first: "x,y width,height".
   std::string marked() {
     std::string text;
-    for (const FormulaPlacement& placed : blocks()) {
+    for (const FormulaPlacement& placed : desk.blocks()) {
       const vantor::DeviceSize size{400, placed.offset + placed.height()};
       for (const auto& [corner, box] :
            desk.screen.text_of(*placed.block).boxes(desk.view.selection.value().range(), size))
@@ -63,7 +49,7 @@ TEST_F(SeenTextTest, ADragCopiesTheSourceOfWhatIsSeen) {
       "\n"
       "$$c$$\n"  // at 195
       "$ ");
-  ASSERT_EQ(blocks().size(), 2u) << desk.seen();
+  ASSERT_EQ(desk.blocks().size(), 2u) << desk.seen();
   struct Case {
     const char* name;
     Point from, to;
@@ -90,6 +76,11 @@ TEST_F(SeenTextTest, ADragCopiesTheSourceOfWhatIsSeen) {
     EXPECT_EQ(drag(c.to, c.from), c.copied) << "the other way";
   }
   EXPECT_EQ(drag({95, 30}, {95, 30}), "-") << "a click";
+}
+
+TEST_F(SeenTextTest, RowsThatAFormulaLeavesFreeLieBehindIt) {
+  desk.print("one\n\\[\na\n\\]\n$ ");  // in the second of its three rows
+  EXPECT_EQ(drag({10, 10}, {5, 70}), "ne\n\\[\na\n\\]");
 }
 
 TEST_F(SeenTextTest, MarksLinesAsWideAsTheTerminalDoes) {
