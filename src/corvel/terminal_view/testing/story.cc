@@ -1,7 +1,6 @@
 #include "corvel/terminal_view/testing/story.h"
 
 #include <chrono>
-#include <cstdlib>
 
 namespace corvel {
 
@@ -62,19 +61,6 @@ void Story::begin_trouble() {
       break;
   }
   if (!is_over_) typist_.later(time + Milliseconds(below(12'000)), [this] { begin_trouble(); });
-}
-
-std::vector<uint32_t> story_numbers(const char* variable, std::vector<uint32_t> usual) {
-  const char* wanted = std::getenv(variable);
-  if (!wanted) {
-    usual.push_back(std::random_device()());
-    return usual;
-  }
-  unsigned first = 0, last = 0;
-  if (std::sscanf(wanted, "%u-%u", &first, &last) == 1) last = first;
-  std::vector<uint32_t> all;
-  for (uint32_t number = first; number <= last; ++number) all.push_back(number);
-  return all;
 }
 
 }  // namespace corvel

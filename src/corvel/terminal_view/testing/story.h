@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "corvel/terminal_view/testing/typist.h"
+#include "testing/random_cases.h"
 
 namespace corvel {
 
@@ -57,13 +58,9 @@ class Story {
   std::mt19937 random_;
 };
 
-/// "17" or "1-5000" in this variable of the environment. Without it the usual ones, and one that
-/// nobody has tried.
-std::vector<uint32_t> story_numbers(const char* variable, std::vector<uint32_t> usual);
-
 template <class S>
 void tell_stories(const char* variable, std::vector<uint32_t> usual) {
-  const std::vector<uint32_t> all = story_numbers(variable, std::move(usual));
+  const std::vector<uint32_t> all = testing::random_cases(variable, std::move(usual));
   for (uint32_t number : all) {
     fmt::print(stderr, "{}={}\n", variable, number);
     S story(number);
