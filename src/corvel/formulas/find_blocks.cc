@@ -145,11 +145,10 @@ FoundMath find_math_blocks(FormulaCache& cache, const MathSnapshot& snapshot) {
     }
     size_t first = end - 1;
     while (first > 0 && !is_excluded_row(snapshot, first - 1)) --first;
+    // Also what is near the view, so that it has its pictures when it comes there.
+    auto block = layout_math_run(cache, snapshot, {first, end}, Room::OwnRows, found.formulas);
     const bool is_in_view = first < snapshot.view_end && end > snapshot.view_row;
-    auto block = is_in_view
-                     ? layout_math_run(cache, snapshot, {first, end}, Room::OwnRows, found.formulas)
-                     : std::nullopt;
-    if (block) found.blocks.push_back(*std::move(block));
+    if (block && is_in_view) found.blocks.push_back(*std::move(block));
     end = first;
   }
   return found;

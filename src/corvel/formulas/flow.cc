@@ -9,6 +9,7 @@
 #include "base/unicode/graphemes.h"
 #include "corvel/formulas/keep_apart.h"
 #include "corvel/formulas/line_flow.h"
+#include "corvel/formulas/lines_around.h"
 #include "corvel/formulas/scanner.h"
 
 namespace corvel {
@@ -47,6 +48,15 @@ RowRange own_rows_of(const JoinedRows& rows, const MathSpan& span) {
 
 RowRange with_blank_rows(RowRange own, const JoinedRows& rows);
 
+/// Of a formula of its own: the largest one that its rows and the blank ones beside them let it
+/// have.
+const FormulaImage* largest_image(const FormulaImage* image, RowRange own, const JoinedRows& rows) {
+  const RowRange around = with_blank_rows(own, rows);
+  const int height = rows.snapshot.row_top(around.end) - rows.snapshot.row_top(around.first);
+  while (image && ink_height(*image) > height) image = image->low.get();
+  return image;
+}
+
 /// Those that have pictures. None at all if there are too many.
 std::vector<ShownSpan> shown_spans(FormulaCache& cache, const JoinedRows& rows, Room room,
                                    Formulas& formulas) {
@@ -57,37 +67,32 @@ std::vector<ShownSpan> shown_spans(FormulaCache& cache, const JoinedRows& rows, 
   if (spans.size() > most_spans) return {};
 
   std::vector<ShownSpan> shown;
-  const int height_in_line = static_cast<int>(snapshot.line_height) + snapshot.free_edge();
   uint64_t pixels = 0;
   for (const MathSpan& span : spans) {
     const std::optional<uint32_t> ink = ink_of(span, rows.looks, snapshot.colors);
     if (!ink) continue;
-    auto get = [&](bool is_display, int most_height) {
+    auto get = [&](bool is_display) {
       FormulaKey key{.source = std::string(rows.part({span.start + 2, span.end - 2})),
                      .font_px = snapshot.font_px,
                      .ink = *ink,
                      .is_display = is_display,
-                     .most_height = most_height};
+                     .row_height = snapshot.row_height(),
+                     .free_edge = snapshot.free_edge()};
       formulas.push_back(cache.get(std::move(key)));
-      return formulas.back();
+      const std::shared_ptr<const Formula>& formula = formulas.back();
+      return SizedFormula{formula, formula->image ? &*formula->image : nullptr};
     };
     ShownSpan next{.range = {span.start, span.end}, .own_rows = own_rows_of(rows, span)};
     const bool is_alone = !next.own_rows.is_empty();
     if (!is_alone && rows.line_at(span.start).end < span.end) continue;
-    next.formula = is_alone ? get(true, 0) : get(false, height_in_line);
-    // Before it's needed: text may come closer.
-    if (is_alone) next.small = get(false, height_in_line);
-    if (!next.formula->image) continue;
-    if (is_alone && room != Room::Below) {
-      const RowRange around = with_blank_rows(next.own_rows, rows);
-      const int height = snapshot.row_top(around.end) - snapshot.row_top(around.first);
-      if (ink_height(*next.formula->image) > height) {
-        auto fitted = get(true, height);
-        if (fitted->image) next.formula = std::move(fitted);
-      }
-    }
-    const FormulaImage& image = *next.formula->image;
-    pixels += uint64_t{image.width} * image.height;
+    // Also for one of its own, before it's needed: text may come closer.
+    next.in_line = get(false);
+    if (is_alone) next.large = get(true);
+    const FormulaImage* image = is_alone ? next.large.image : next.in_line.image;
+    if (!image) continue;
+    pixels += uint64_t{image->width} * image->height;
+    if (is_alone && room != Room::Below)
+      next.large.image = largest_image(image, next.own_rows, rows);
     shown.push_back(std::move(next));
   }
   if (pixels > most_pixels) shown.clear();
@@ -125,6 +130,12 @@ RowRange rows_around(std::span<const ShownSpan> spans, const JoinedRows& rows) {
   return around;
 }
 
+ByteRange lines_in_view(const JoinedRows& rows) {
+  auto own = [&](size_t row) { return std::clamp(row, rows.range.first, rows.range.end - 1); };
+  return {rows.line_at(rows.start_of(own(rows.snapshot.view_row))).start,
+          rows.line_at(rows.start_of(own(rows.snapshot.view_end - 1))).end};
+}
+
 /// Fills them from top to bottom.
 class Flow {
  public:
@@ -151,16 +162,17 @@ class Flow {
   std::optional<FlowItem> set_alone(const ShownSpan& span, Size size);
   std::optional<int> top_of_large(const FormulaImage& image, RowRange own, int wanted) const;
   void set_lines(ByteRange text);
-  /// With a row more on both sides, whose formulas may need room.
-  bool is_in_view(ByteRange line) const {
-    return rows_.row_of(line.start) <= snapshot_.view_end &&
-           rows_.row_of(line.end) + 1 >= snapshot_.view_row;
+  /// With a line more on both sides, whose formulas may need room.
+  bool is_near_view(ByteRange line) const {
+    return line.start <= in_view_.end + 1 && line.end + 1 >= in_view_.start;
   }
 
   const JoinedRows& rows_;
   const MathSnapshot& snapshot_ = rows_.snapshot;
   const std::span<const ShownSpan> spans_;
   const Room room_;
+  /// The lines that are seen, also where they begin above the view or end below it.
+  const ByteRange in_view_ = lines_in_view(rows_);
   std::vector<FlowItem> items_;
   /// Where the last large formula ends.
   int ink_end_ = std::numeric_limits<int>::min() / 2;
@@ -176,16 +188,19 @@ size_t Flow::end_of_group(size_t first) const {
 }
 
 /// All of them large, or as many as possible small: they are to look alike. Those that have no
-/// room stay text.
+/// room stay text. Of a long group nobody knows the other end: it's small.
 std::vector<FlowItem> Flow::set_group(std::span<const ShownSpan> group) {
-  const int ink_end = ink_end_;
+  constexpr size_t most_rows = lines_around_view / 2;
   std::vector<FlowItem> items;
-  for (const ShownSpan& span : group) {
-    if (auto item = set_alone(span, Size::Large)) items.push_back(*std::move(item));
+  if (group.back().own_rows.end - group.front().own_rows.first <= most_rows) {
+    const int ink_end = ink_end_;
+    for (const ShownSpan& span : group) {
+      if (auto item = set_alone(span, Size::Large)) items.push_back(*std::move(item));
+    }
+    if (items.size() == group.size()) return items;
+    ink_end_ = ink_end;
+    items.clear();
   }
-  if (items.size() == group.size()) return items;
-  ink_end_ = ink_end;
-  items.clear();
   for (const ShownSpan& span : group) {
     auto item = set_alone(span, Size::Small);
     if (!item) item = set_alone(span, Size::Large);
@@ -195,16 +210,14 @@ std::vector<FlowItem> Flow::set_group(std::span<const ShownSpan> group) {
 }
 
 std::optional<FlowItem> Flow::set_alone(const ShownSpan& span, Size size) {
-  const auto& formula = size == Size::Large ? span.formula : span.small;
+  const SizedFormula& formula = size == Size::Large ? span.large : span.in_line;
   const RowRange own = span.own_rows;
-  if (own.is_empty() || !formula->image) return std::nullopt;
-  const FormulaImage& image = *formula->image;
-  // Rounded down also where it's less than 0, so that no formula moves by a pixel.
+  if (own.is_empty() || !formula.image) return std::nullopt;
+  const FormulaImage& image = *formula.image;
   const int wanted =
-      (snapshot_.row_top(own.first) + snapshot_.row_top(own.end) - ink_height(image)) >> 1;
-  const std::optional<int> top = size == Size::Large
-                                     ? top_of_large(image, own, wanted)
-                                     : top_in_rows(*formula, own, wanted, snapshot_);
+      (snapshot_.row_top(own.first) + snapshot_.row_top(own.end) - ink_height(image)) / 2;
+  const std::optional<int> top = size == Size::Large ? top_of_large(image, own, wanted)
+                                                     : top_in_rows(span, own, wanted, snapshot_);
   if (!top) return std::nullopt;
   if (size == Size::Large) ink_end_ = *top + ink_height(image);
   FlowItem item = item_of(span.range, formula, *top);
@@ -230,7 +243,7 @@ void Flow::set_lines(ByteRange text) {
   while (!text.is_empty()) {
     const ByteRange line{text.start, std::min(rows_.line_at(text.start).end, text.end)};
     text.start = line.end + 1;
-    if (base::is_blank(rows_.part(line)) || !is_in_view(line)) continue;
+    if (base::is_blank(rows_.part(line)) || !is_near_view(line)) continue;
     for (FlowItem& item : set_line(rows_, line, {first_from(line.start), first_from(line.end)}))
       items_.push_back(std::move(item));
   }
@@ -246,24 +259,26 @@ std::optional<MathBlock> layout_math_run(FormulaCache& cache, const MathSnapshot
   const RowRange own = rows_around(spans, run);
   const ByteRange text{run.start_of(own.first), run.line_at(run.start_of(own.end - 1)).end};
   std::vector<FlowItem> items = Flow(run, spans, room).set(text);
-  if (keep_apart(items, spans, cache, snapshot, formulas)) items = Flow(run, spans, room).set(text);
+  if (keep_apart(items, spans, snapshot)) items = Flow(run, spans, room).set(text);
   MathBlock block{.text = std::string(run.part(text)),
                   .items = std::move(items),
                   .first_row = own.first,
                   .end_row = own.end};
   if (std::ranges::none_of(block.items, [](auto& item) { return item.formula != nullptr; }))
     return std::nullopt;
-  const int top = snapshot.row_top(own.first);
-  block.height = snapshot.row_top(own.end) - top;
+  const int top = snapshot.drawn_top(own.first);
+  block.height = snapshot.drawn_top(own.end) - top;
   for (FlowItem& item : block.items) {
     item.text = run.part(item.range);
     item.row = run.row_of(item.range.start);
     item.range = {item.range.start - text.start, item.range.end - text.start};
-    item.y -= top;
-    item.baseline -= top;
+    // It goes with the row that it stands in.
+    const auto row = static_cast<size_t>(item.baseline / snapshot.row_height());
+    const int down = snapshot.drawn_top(row) - snapshot.row_top(row) - top;
+    item.y += down;
+    item.baseline += down;
     if (item.formula && room == Room::Below)
-      block.height =
-          std::max(block.height, ink_height(*item.formula->image) - snapshot.free_edge());
+      block.height = std::max(block.height, ink_height(*item.image) - snapshot.free_edge());
   }
   return block;
 }

@@ -22,6 +22,8 @@ struct FlowItem {
   ByteRange range;
   /// Null for text, which has its cells instead.
   std::shared_ptr<const Formula> formula;
+  /// The formula's, as high as it has room.
+  const FormulaImage* image = nullptr;
   headless::ScreenRow cells;
   int x = 0;
   int y = 0;

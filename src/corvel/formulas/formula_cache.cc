@@ -3,7 +3,13 @@
 #include <functional>
 #include <utility>
 
+#include "math/typesetter.h"
+
 namespace corvel {
+
+int ink_height(const FormulaImage& image) {
+  return static_cast<int>(image.height) - 2 * static_cast<int>(math::FormulaPicture::margin);
+}
 
 size_t FormulaCache::Hash::operator()(const FormulaKey* key) const {
   return std::hash<std::string>()(key->source) ^ std::hash<float>()(key->font_px) ^
@@ -13,7 +19,10 @@ size_t FormulaCache::Hash::operator()(const FormulaKey* key) const {
 /// With a byte for each pixel.
 static size_t size_of(const Formula& formula) {
   constexpr size_t own = 72;
-  size_t pixels = formula.image ? size_t{formula.image->width} * formula.image->height : 0;
+  size_t pixels = 0;
+  for (const FormulaImage* image = formula.image ? &*formula.image : nullptr; image;
+       image = image->low.get())
+    pixels += size_t{image->width} * image->height;
   return formula.key.source.size() + pixels + own;
 }
 

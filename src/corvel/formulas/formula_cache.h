@@ -27,8 +27,9 @@ struct FormulaKey {
   float font_px = 0;
   uint32_t ink = 0;  // 0xRRGGBB
   bool is_display = false;
-  /// Pixels. What needs more is drawn smaller; 0 for no limit.
-  int most_height = 0;
+  // Pixels. Of the rows that it's to fit into, and what text beside it leaves free of them.
+  int row_height = 0;
+  int free_edge = 0;
   friend bool operator==(const FormulaKey&, const FormulaKey&) = default;
 };
 
@@ -39,7 +40,13 @@ struct FormulaImage {
   uint32_t height = 0;
   /// From the top.
   uint32_t baseline = 0;
+  /// The same for where there is less room: in a line for where it would touch another formula, and
+  /// of one of its own for a row less. Null where nobody could read that.
+  std::shared_ptr<const FormulaImage> low;
 };
+
+/// Of what is drawn, without the picture's margins.
+int ink_height(const FormulaImage& image);
 
 struct Formula {
   const FormulaKey key;

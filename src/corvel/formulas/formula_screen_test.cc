@@ -287,15 +287,13 @@ TEST(FormulaScreen, StartsAnewForAnotherTerminal) {
 using Places = std::map<std::string, std::array<int, 3>>;
 Places places(const FormulaDesk& desk) {
   Places places;
-  auto take = [&](const FormulaPlacement& placed) {
+  for (const FormulaPlacement& placed : desk.blocks()) {
     for (const FlowItem& item : placed.block->items) {
       const int y = placed.top + item.y - placed.offset - 20 * desk.view.scrollback();
       if (item.formula && placed.shows(item))
         EXPECT_TRUE(places.emplace(item.text, std::array{item.x, y, item.height}).second);
     }
-  };
-  if (desk.frame.panel) take(*desk.frame.panel);
-  std::ranges::for_each(desk.frame.blocks, take);
+  }
   return places;
 }
 
@@ -371,6 +369,17 @@ TEST_F(ScrolledFormulas, StayWhileAnAnswerGrows) {
     ASSERT_EQ(desk.seen(), seen);
   }
   for (int i = history(); i > 0; --i) ASSERT_NO_FATAL_FAILURE(turn_wheel(-1));
+}
+
+TEST_F(ScrolledFormulas, AreThereHoweverLongTheirParagraphIs) {
+  std::string lines;
+  for (int line = 0; line < 100; ++line)
+    lines += "for all \\(x\\) it is a `longer piece of code`\n";
+  desk.print(lines);
+  for (int i = history(); i > 0; --i) {
+    EXPECT_GE(desk.formulas(), 5u) << i;
+    desk.scroll(1);
+  }
 }
 
 TEST_F(ScrolledFormulas, AreThereAsSoonAsTheirEndHasArrivedBelowTheView) {

@@ -12,29 +12,24 @@ static bool nearly_touch(const FlowItem& upper, const FlowItem& lower, int gap) 
          lower.y - (upper.y + upper.height) + margins < gap;
 }
 
-bool keep_apart(std::span<const FlowItem> items, std::span<ShownSpan> spans, FormulaCache& cache,
-                const MathSnapshot& snapshot, Formulas& formulas) {
+bool keep_apart(std::span<const FlowItem> items, std::span<ShownSpan> spans,
+                const MathSnapshot& snapshot) {
   bool has_changed = false;
-  auto draw_smaller = [&](const FlowItem& item) {
-    auto span = std::ranges::lower_bound(spans, item.range.start, {},
-                                         [](const ShownSpan& span) { return span.range.start; });
-    for (auto* shown : {&span->formula, &span->small}) {
-      if (*shown != item.formula || item.formula->key.is_display) continue;
-      FormulaKey key = item.formula->key;
-      key.most_height = static_cast<int>(snapshot.line_height) - snapshot.free_edge();
-      formulas.push_back(cache.get(std::move(key)));
-      if (!formulas.back()->image) continue;
-      *shown = formulas.back();
-      has_changed = true;
-    }
+  auto draw_low = [&](const FlowItem& item) {
+    ShownSpan& span = *std::ranges::lower_bound(
+        spans, item.range.start, {}, [](const ShownSpan& span) { return span.range.start; });
+    if (item.formula != span.in_line.formula || span.keeps_apart || !item.image->low) return;
+    span.in_line.image = item.image->low.get();
+    span.keeps_apart = true;
+    has_changed = true;
   };
   for (auto upper = items.begin(); upper != items.end(); ++upper) {
     if (!upper->formula) continue;
-    const int end = upper->y + upper->height + static_cast<int>(snapshot.line_height);
+    const int end = upper->y + upper->height + snapshot.row_height();
     for (auto lower = upper + 1; lower != items.end() && lower->y < end; ++lower) {
       if (!lower->formula || !nearly_touch(*upper, *lower, snapshot.free_edge())) continue;
-      draw_smaller(*upper);
-      draw_smaller(*lower);
+      draw_low(*upper);
+      draw_low(*lower);
     }
   }
   return has_changed;

@@ -6,9 +6,9 @@
 
 namespace corvel {
 
-/// Gives those of the `spans` smaller pictures that touch another one, as `items` has them. True
-/// where they are to be set anew; false also while these pictures aren't there yet.
-bool keep_apart(std::span<const FlowItem> items, std::span<ShownSpan> spans, FormulaCache& cache,
-                const MathSnapshot& snapshot, Formulas& formulas);
+/// Makes those of the `spans` lower that touch another one, as `items` has them. True where they
+/// are to be set anew.
+bool keep_apart(std::span<const FlowItem> items, std::span<ShownSpan> spans,
+                const MathSnapshot& snapshot);
 
 }  // namespace corvel

@@ -189,7 +189,7 @@ void LineFlow::keep_column(size_t at) {
 // ---- Formulas ----
 
 bool LineFlow::set_formula(const ShownSpan& span) {
-  const FormulaImage& image = *span.formula->image;
+  const FormulaImage& image = *span.in_line.image;
   const size_t start = span.range.start;
   const auto width = static_cast<float>(image.width);
   keep_column(start);
@@ -203,8 +203,8 @@ bool LineFlow::set_formula(const ShownSpan& span) {
 
   const int base_line = base_line_of(pen_.row, snapshot_);
   const int wanted = base_line - static_cast<int>(image.baseline) + formula_margin;
-  const int top = top_in_rows(*span.formula, {pen_.row, pen_.row + 1}, wanted, snapshot_);
-  items.push_back(item_of(span.range, span.formula, top));
+  const int top = top_in_rows(span, {pen_.row, pen_.row + 1}, wanted, snapshot_);
+  items.push_back(item_of(span.range, span.in_line, top));
   items.back().x = static_cast<int>(pen_.x);
   items.back().baseline = base_line;
   pen_.x += width;
@@ -229,24 +229,21 @@ std::vector<FlowItem> set_line(const JoinedRows& rows, ByteRange line,
   return most > 0 ? items : plain_line(rows, line);
 }
 
-int ink_height(const FormulaImage& image) {
-  return static_cast<int>(image.height) - 2 * formula_margin;
-}
-
-int top_in_rows(const Formula& formula, RowRange rows, int wanted, const MathSnapshot& snapshot) {
+int top_in_rows(const ShownSpan& span, RowRange rows, int wanted, const MathSnapshot& snapshot) {
   const int edge = snapshot.free_edge();
-  const bool keeps_apart = static_cast<float>(formula.key.most_height) < snapshot.line_height;
-  const int highest = snapshot.row_top(rows.first) + (keeps_apart ? edge / 2 : -edge);
-  const int lowest =
-      snapshot.row_top(rows.end) + (keeps_apart ? 0 : edge) - ink_height(*formula.image);
+  const int first = snapshot.row_top(rows.first);
+  const int spare = snapshot.row_top(rows.end) - first - ink_height(*span.in_line.image);
+  const int highest = first + (span.keeps_apart ? std::clamp(spare / 2, 0, edge / 2) : -edge);
+  const int lowest = first + spare + (span.keeps_apart ? 0 : edge);
   return std::max(std::min(wanted, lowest), highest);
 }
 
-FlowItem item_of(ByteRange range, std::shared_ptr<const Formula> formula, int top) {
-  const FormulaImage& image = *formula->image;
+FlowItem item_of(ByteRange range, const SizedFormula& formula, int top) {
+  const FormulaImage& image = *formula.image;
   const int y = top - formula_margin;
   return {.range = range,
-          .formula = std::move(formula),
+          .formula = formula.formula,
+          .image = &image,
           .y = y,
           .width = static_cast<int>(image.width),
           .height = static_cast<int>(image.height),

@@ -10,25 +10,34 @@
 
 namespace corvel {
 
-/// A formula that has a picture.
+struct SizedFormula {
+  std::shared_ptr<const Formula> formula;
+  /// The one of its pictures that has room; null for none.
+  const FormulaImage* image = nullptr;
+};
+
+/// A formula that has pictures.
 struct ShownSpan {
   ByteRange range;
   /// Those that it shares with no text; none for one within a line.
   RowRange own_rows;
-  std::shared_ptr<const Formula> formula;
-  /// The same in the size of those within a line, for where there is less room.
-  std::shared_ptr<const Formula> small;
+  /// For its own rows.
+  SizedFormula large;
+  /// In the size of those within a line.
+  SizedFormula in_line;
+  /// In a line it would touch another one above or below: it's lower there, and stays in its row.
+  bool keeps_apart = false;
 };
 
-/// With as many of the formulas as have room in it. Places count from the view's top.
+/// With as many of the formulas as have room in it. Places count from the snapshot's first row.
 std::vector<FlowItem> set_line(const JoinedRows& rows, ByteRange line,
                                std::span<const ShownSpan> formulas);
 
-// Heights and tops are those of what is drawn, without the margins of the picture.
-int ink_height(const FormulaImage& image);
-/// As near to `wanted` as its rows let it. It leaves them no further than the text beside them has
-/// room, and not at all if it's to keep apart from other formulas.
-int top_in_rows(const Formula& formula, RowRange rows, int wanted, const MathSnapshot& snapshot);
-FlowItem item_of(ByteRange range, std::shared_ptr<const Formula> formula, int top);
+// Tops are those of what is drawn, without the margins of the picture.
+
+/// As near to `wanted` as its rows let one in the size of a line. It leaves them no further than
+/// the text beside them has room, and not at all if it's to keep apart from other formulas.
+int top_in_rows(const ShownSpan& span, RowRange rows, int wanted, const MathSnapshot& snapshot);
+FlowItem item_of(ByteRange range, const SizedFormula& formula, int top);
 
 }  // namespace corvel

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <optional>
+#include <string_view>
 #include <utility>
 
 #include "corvel/formulas/scanner.h"
@@ -17,15 +18,20 @@ using brindle_terminal::Term;
 using brindle_terminal::TermMode;
 using parvex::SemanticMark;
 
-/// A formula that is partly in view is looked for so far outside of it.
-static constexpr int most_lines = 32;
+// ---- Signs of formulas ----
 
-// ---- Dollar signs and backslashes ----
-
+/// A formula begins or ends there: "$$", "\(", "\[" and so on. The next row may have the second
+/// half. A prompt's "$" is none: while somebody types, nothing else is to be looked at.
 template <class Cells>
 static bool has_sign(const Cells& cells) {
-  return std::ranges::any_of(
-      cells, [](const auto& cell) { return cell.character == U'$' || cell.character == U'\\'; });
+  constexpr std::u32string_view behind_backslash = U"\\()[]";
+  for (size_t at = 0; at < cells.size(); ++at) {
+    const char32_t first = cells[at].character;
+    if (first != U'$' && first != U'\\') continue;
+    const char32_t second = at + 1 < cells.size() ? cells[at + 1].character : first;
+    if (first == U'$' ? second == U'$' : behind_backslash.contains(second)) return true;
+  }
+  return false;
 }
 
 void LinesAround::note_signs(const headless::ScreenContent& content) {
@@ -42,19 +48,21 @@ void LinesAround::note_signs(const headless::ScreenContent& content) {
   }
 }
 
-/// A formula reaches into the blank line beside it, and moves the text of its own line.
+/// A formula reaches into the blank line beside it, and moves the text of its own line. Whoever
+/// reads back will soon see those that are further away, and they need their pictures until then.
 static bool has_sign_beside(const Grid& grid) {
   const int top = -grid.display_offset();
   const int bottom = top + grid.lines();
-  const int first = std::max(top - most_lines, -grid.history_size());
-  const int end = std::min(bottom + most_lines, grid.lines());
+  const int first = std::max(top - lines_around_view, -grid.history_size());
+  const int end = std::min(bottom + lines_around_view, grid.lines());
+  const bool reads_back = grid.display_offset() > 0;
   for (int line = top - 1; line >= first; --line) {
     if (has_sign(grid.row(line).written())) return true;
-    if (line == first || !grid.row(line - 1).wraps()) break;
+    if (!reads_back && (line == first || !grid.row(line - 1).wraps())) break;
   }
   for (int line = bottom; line < end; ++line) {
     if (has_sign(grid.row(line).written())) return true;
-    if (!grid.row(line).wraps()) break;
+    if (!reads_back && !grid.row(line).wraps()) break;
   }
   return false;
 }
@@ -136,9 +144,14 @@ void LinesAround::follow_code(const Term& term) {
 /// No formula reaches across a blank line: that's where one begins to read, if it isn't too far.
 static int first_line_above(const Grid& grid, int top) {
   const int oldest = -grid.history_size();
-  const int wanted = std::max(top - most_lines, oldest);
-  for (int line = wanted; line >= std::max(wanted - most_lines, oldest); --line) {
+  const int wanted = std::max(top - lines_around_view, oldest);
+  for (int line = wanted; line >= std::max(wanted - lines_around_view, oldest); --line) {
     if (line == oldest || grid.row(line).occupied() == 0) return line;
+  }
+  // Half a line could have half a piece of code in it, and all that follows would be taken for
+  // code.
+  for (int line = wanted; line < top; ++line) {
+    if (!grid.row(line - 1).wraps()) return line;
   }
   return wanted;
 }
@@ -150,7 +163,7 @@ void LinesAround::read_lines(const headless::TerminalState& terminal, bool is_ty
   const int first = first_line_above(grid, top);
   const int end = is_typed_into ? grid.cursor.point.line : grid.lines();
   headless::read_lines(terminal, first, top, above_);
-  headless::read_lines(terminal, bottom, std::min(bottom + most_lines, end), below_);
+  headless::read_lines(terminal, bottom, std::min(bottom + lines_around_view, end), below_);
   first_ = static_cast<size_t>(first + grid.history_size());
   if (!has_alternate_screen_) fence_ = fences_[first_];
 }

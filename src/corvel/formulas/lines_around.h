@@ -15,6 +15,9 @@
 
 namespace corvel {
 
+/// A formula that is partly in view is looked for so far outside of it.
+inline constexpr int lines_around_view = 32;
+
 class LinesAround {
  public:
   /// `changed`: the content is another than before. Returns whether its formulas may be: they may
@@ -26,7 +29,7 @@ class LinesAround {
   uint64_t terminal() const { return terminal_; }
   /// Another number than before: something was read that may differ.
   uint64_t revision() const { return revision_; }
-  /// Whether a dollar sign or a backslash is near enough.
+  /// Whether a sign like "$$" or "\(" is near enough.
   bool may_have_math() const { return may_have_math_; }
   bool has_mouse_mode() const { return has_mouse_mode_; }
   bool has_alternate_screen() const { return has_alternate_screen_; }

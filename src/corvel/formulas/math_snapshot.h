@@ -51,9 +51,12 @@ struct MathSnapshot {
 
   /// Text leaves so much of its row free, above and below: a formula beside it may reach there.
   int free_edge() const { return static_cast<int>(line_height / 8); }
-  /// From the top of the view, where the terminal draws the row; less than 0 above it. Halves are
-  /// rounded up on both sides, so that nothing moves by a pixel when it leaves the view.
-  int row_top(size_t row) const {
+  /// Formulas are laid out in rows of a whole height. The terminal's may be a pixel higher or not,
+  /// which depends on where they are scrolled to, and no formula may.
+  int row_height() const { return static_cast<int>(line_height); }
+  int row_top(size_t row) const { return static_cast<int>(row) * row_height(); }
+  /// Where the terminal draws the row, from the top of the view; less than 0 above it.
+  int drawn_top(size_t row) const {
     const double rows = static_cast<double>(row) - static_cast<double>(view_row);
     return static_cast<int>(std::floor(rows * line_height + 0.5));
   }

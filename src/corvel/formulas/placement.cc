@@ -33,7 +33,7 @@ static std::optional<FormulaPlacement> place(const MathBlock& block, const MathS
   FormulaPlacement placed{.block = &block,
                           .top = static_cast<int>(metrics.row_top(first)),
                           .bottom = static_cast<int>(metrics.row_top(end)),
-                          .offset = std::max(-snapshot.row_top(block.first_row), 0),
+                          .offset = std::max(-snapshot.drawn_top(block.first_row), 0),
                           .free_edge = snapshot.free_edge()};
   if (below > 0 && placed.height() < block.height) return std::nullopt;
   return placed;

@@ -67,7 +67,7 @@ class RealProgramsTest : public testing::Test {
 };
 
 constexpr size_t formulas_in_notes = 11;
-constexpr size_t in_two_sizes = 4;  // two of their own, and two that would touch each other
+constexpr size_t of_their_own = 2;  // which are typeset in two sizes
 
 TEST_F(RealProgramsTest, ReadersAndEditorsShowTheFileAsItIs) {
   run("less notes.md");
@@ -99,7 +99,7 @@ TEST_F(RealProgramsTest, AnAgentHasEachFormulaTypesetOnceAndForGood) {
       most = std::max(most, count);
       return count == formulas_in_notes;
     });
-    EXPECT_LE(desk.typeset - typeset_before, static_cast<int>(formulas_in_notes + in_two_sizes));
+    EXPECT_LE(desk.typeset - typeset_before, static_cast<int>(formulas_in_notes + of_their_own));
     end_with("q");
   }
 }

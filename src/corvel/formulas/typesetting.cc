@@ -1,5 +1,6 @@
 #include "corvel/formulas/typesetting.h"
 
+#include <limits>
 #include <utility>
 #include <vector>
 
@@ -26,21 +27,52 @@ FormulaImage in_ink(const math::FormulaPicture& drawn, uint32_t ink) {
           .baseline = drawn.baseline};
 }
 
+/// As large as so many pixels of height let it be; the lowest that one can read where none has
+/// room.
+std::optional<FormulaImage> draw(math::Typesetter& typesetter, const FormulaKey& key,
+                                 int most_height) {
+  // Step by step: roots and brackets have few sizes, and may need more room than before.
+  constexpr int whole = 40;
+  constexpr int smallest = 30;
+  std::optional<math::FormulaPicture> lowest;
+  for (int share = whole; share >= smallest; --share) {
+    const float font_px = key.font_px * static_cast<float>(share) / whole;
+    std::optional<math::FormulaPicture> drawn =
+        typesetter.draw(key.source, {.font_px = font_px, .is_display = key.is_display});
+    if (!drawn) return std::nullopt;
+    if (!lowest || drawn->height < lowest->height) lowest = std::move(drawn);
+    if (static_cast<int>(lowest->height - 2 * math::FormulaPicture::margin) <= most_height) break;
+  }
+  return in_ink(*lowest, key.ink);
+}
+
+/// The same for fewer rows, a row less each time.
+std::shared_ptr<const FormulaImage> draw_lower(math::Typesetter& typesetter, const FormulaKey& key,
+                                               const FormulaImage& image) {
+  const int most_height = (ink_height(image) - 1) / key.row_height * key.row_height;
+  // It never shrinks by so much.
+  if (3 * most_height < 2 * ink_height(image)) return nullptr;
+  std::optional<FormulaImage> low = draw(typesetter, key, most_height);
+  if (!low || ink_height(*low) > most_height) return nullptr;
+  low->low = draw_lower(typesetter, key, *low);
+  return std::make_shared<FormulaImage>(*std::move(low));
+}
+
 }  // namespace
 
 std::optional<FormulaImage> typeset(math::Typesetter& typesetter, const FormulaKey& key) {
-  // Step by step: roots and brackets have few sizes, and may need more room than before.
-  constexpr int whole = 40;
-  constexpr int smallest = 30;  // that one can read
-  for (int share = whole; share >= smallest; --share) {
-    const float font_px = key.font_px * static_cast<float>(share) / whole;
-    const std::optional<math::FormulaPicture> drawn =
-        typesetter.draw(key.source, {.font_px = font_px, .is_display = key.is_display});
-    if (!drawn) return std::nullopt;
-    const int height = static_cast<int>(drawn->height - 2 * math::FormulaPicture::margin);
-    if (key.most_height == 0 || height <= key.most_height) return in_ink(*drawn, key.ink);
+  const int most_height =
+      key.is_display ? std::numeric_limits<int>::max() : key.row_height + key.free_edge;
+  std::optional<FormulaImage> image = draw(typesetter, key, most_height);
+  if (!image || ink_height(*image) > most_height) return std::nullopt;
+  if (key.is_display) {
+    image->low = draw_lower(typesetter, key, *image);
+  } else {
+    const int low_height = key.row_height - key.free_edge;
+    auto low = ink_height(*image) <= low_height ? image : draw(typesetter, key, low_height);
+    if (low) image->low = std::make_shared<FormulaImage>(*std::move(low));
   }
-  return std::nullopt;
+  return image;
 }
 
 /// What goes to the other thread and comes back.

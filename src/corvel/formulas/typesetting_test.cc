@@ -30,11 +30,11 @@ TEST(Typesetting, DrawsFormulasSmallerUntilTheyFit) {
   constexpr int row = 22;
   math::Typesetter typesetter;
   for (const Case& c : cases) {
-    FormulaKey key{.source = c.source, .font_px = 14, .most_height = row};
+    FormulaKey key{.source = c.source, .font_px = 14, .row_height = row};
     const std::optional<FormulaImage> image = typeset(typesetter, key);
     EXPECT_EQ(image.has_value(), c.fits) << c.source;
     if (image) EXPECT_LE(image->height, row + 2u * margin) << c.source;
-    key.most_height = 0;
+    key.is_display = true;
     EXPECT_TRUE(typeset(typesetter, key)) << c.source;
   }
 }

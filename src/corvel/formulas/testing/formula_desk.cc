@@ -20,13 +20,15 @@ static std::optional<FormulaImage> picture_of(const FormulaKey& key) {
   for (size_t at = key.source.find("\\frac"); at != std::string::npos;
        at = key.source.find("\\frac", at + 1))
     height += key.is_display ? 20 : 4;
-  if (key.source.contains("\\foo") || (key.most_height > 0 && height > key.most_height))
+  if (key.source.contains("\\foo") || (!key.is_display && height > key.row_height + key.free_edge))
     return std::nullopt;
   // With a margin of two pixels.
-  return FormulaImage{.picture = vantor::RenderImage::create({}),
-                      .width = static_cast<uint32_t>(key.source.size() * 10),
-                      .height = static_cast<uint32_t>(height + 4),
-                      .baseline = static_cast<uint32_t>(height - 2)};
+  FormulaImage image{.picture = vantor::RenderImage::create({}),
+                     .width = static_cast<uint32_t>(key.source.size() * 10),
+                     .height = static_cast<uint32_t>(height + 4),
+                     .baseline = static_cast<uint32_t>(height - 2)};
+  if (!key.is_display) image.low = std::make_shared<FormulaImage>(image);
+  return image;
 }
 
 void FormulaDesk::print(std::string_view output) {
@@ -42,15 +44,19 @@ void FormulaDesk::show() {
     const bool changed = view.sync(*state);
     screen.read(*state, view.content, changed);
   }
-  screen.update(view.content, layout, cache);
+  auto look = [&] {
+    screen.update(view.content, layout, cache);
+    frame = screen.place(layout.metrics);
+    if (on_frame) on_frame();
+  };
+  look();
   while (cache.has_waiting()) {
     for (const auto& formula : cache.take_waiting()) {
       ++typeset;
       cache.finish(*formula, draw ? draw(formula->key) : picture_of(formula->key));
     }
-    screen.update(view.content, layout, cache);
+    look();
   }
-  frame = screen.place(layout.metrics);
 }
 
 void FormulaDesk::scroll(int lines) {
@@ -58,17 +64,33 @@ void FormulaDesk::scroll(int lines) {
   show();
 }
 
+std::vector<FormulaPlacement> FormulaDesk::blocks() const {
+  std::vector<FormulaPlacement> all = frame.blocks;
+  if (frame.panel) all.insert(all.begin(), *frame.panel);
+  return all;
+}
+
 std::string FormulaDesk::seen() const {
   std::string text;
-  auto describe = [&](const FormulaPlacement& placed) {
+  for (const FormulaPlacement& placed : blocks()) {
     for (const FlowItem& item : placed.block->items) {
       if (!placed.shows(item)) continue;
       const std::string shown = item.formula ? "[" + item.formula->key.source + "]" : item.text;
       text += fmt::format("{},{} {}\n", item.x, placed.top + item.y - placed.offset, shown);
     }
-  };
-  if (frame.panel) describe(*frame.panel);
-  for (const FormulaPlacement& placed : frame.blocks) describe(placed);
+  }
+  return text;
+}
+
+std::optional<PointedText> FormulaDesk::point_at(vantor::Point point) const {
+  std::optional<PointedText> text = pointed_text(layout.metrics, point);
+  const vantor::Point pixel = point * layout.metrics.scale;
+  const auto y = static_cast<int>(pixel.y);
+  for (const FormulaPlacement& placed : blocks()) {
+    if (text && y >= placed.top && y < placed.bottom)
+      screen.text_of(*placed.block)
+          .point_at(static_cast<int>(pixel.x), y - placed.top + placed.offset, *text);
+  }
   return text;
 }
 

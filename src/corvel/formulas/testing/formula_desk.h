@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "corvel/formulas/formula_screen.h"
 #include "corvel/screen/screen_view_state.h"
@@ -25,12 +26,19 @@ class FormulaDesk {
   /// Turns the wheel: back into the history for more than 0.
   void scroll(int lines);
 
-  /// What is seen of the blocks, the lowest first, a line for each item: "120,40 text", and "[x]"
+  /// Those in view, the lowest first.
+  std::vector<FormulaPlacement> blocks() const;
+  /// What is seen of them, a line for each item: "120,40 text", and "[x]"
   /// for a formula.
   std::string seen() const;
   /// How many formulas are seen.
   size_t formulas() const;
 
+  /// In logical pixels, from the first cell.
+  std::optional<PointedText> point_at(vantor::Point point) const;
+
+  /// Called after each frame: new pictures come with the next one.
+  std::function<void()> on_frame;
   /// Where it's set, it makes the pictures instead.
   std::function<std::optional<FormulaImage>(const FormulaKey&)> draw;
 

@@ -53,8 +53,8 @@ void FormulaOverlay::paint_formulas(const FormulaPlacement& placed, vantor::Wind
     const vantor::Size size{static_cast<float>(item.width), static_cast<float>(item.height)};
     // Within the first and the last pixel, so that no rounding moves or stretches it.
     const Bounds inner{place + Point{0.25f, 0.25f}, {size.width - 0.5f, size.height - 0.5f}};
-    vantor::log_error_with_module(window.paint_image(
-        inner * (1 / scale), *item.formula->image->picture, {.keep_texels = true}));
+    vantor::log_error_with_module(
+        window.paint_image(inner * (1 / scale), *item.image->picture, {.keep_texels = true}));
     const Bounds box = Bounds{place, size} * (1 / scale);
     if (box.size.width <= bounds.size.width) continue;
     // A line that shows which part of it is seen.

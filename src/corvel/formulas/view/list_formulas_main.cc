@@ -24,14 +24,12 @@ namespace corvel {
 namespace {
 
 /// Those in view, as the file has them.
-void take_formulas(const FormulaFrame& frame, std::set<std::string>& formulas) {
-  auto take = [&](const FormulaPlacement& placed) {
+void take_formulas(const FormulaDesk& desk, std::set<std::string>& formulas) {
+  for (const FormulaPlacement& placed : desk.blocks()) {
     for (const FlowItem& item : placed.block->items) {
       if (item.formula && placed.shows(item)) formulas.insert(item.text);
     }
-  };
-  if (frame.panel) take(*frame.panel);
-  for (const FormulaPlacement& placed : frame.blocks) take(placed);
+  }
 }
 
 class Lister {
@@ -48,7 +46,7 @@ class Lister {
     for (size_t start = 0; start < text.size();) {
       const size_t end = std::min(text.find('\n', start), text.size() - 1) + 1;
       desk.print(std::string_view(text).substr(start, end - start));
-      take_formulas(desk.frame, formulas);
+      take_formulas(desk, formulas);
       start = end;
     }
     for (std::string formula : formulas) {

@@ -133,6 +133,18 @@ void all_formulas_changed(benchmark::State& state) {
 }
 BENCHMARK(all_formulas_changed)->Unit(benchmark::kMicrosecond);
 
+/// At a prompt with a dollar sign, below what other commands have printed.
+void typed_at_a_prompt(benchmark::State& state) {
+  std::string lines;
+  for (int i = 0; i < 200; ++i) {
+    if (i % 12 == 0) lines += "me@host:~$ ls -l\r\n";
+    lines += fmt::format("-rw-r--r-- 1 me me {:6} Jan  2 01:19 \x1b[34msome_file_{}.txt\x1b[m\r\n",
+                         i, i);
+  }
+  measure(state, lines + "me@host:~$ ", "a", "\b");
+}
+BENCHMARK(typed_at_a_prompt)->Unit(benchmark::kMicrosecond);
+
 /// With a history as long as it gets.
 void formulas_scroll_by(benchmark::State& state) {
   measure(state, std::string(headless::Terminal::glass_history + rows, '\n'),

@@ -79,7 +79,6 @@ base::Result<> draw(const Options& options, std::string output) {
             std::move(output));
       }));
   TRY(std::move(fonts_added));
-  view->settle();  // formulas that touch are typeset twice
   return view->save(options.file);
 }
 
