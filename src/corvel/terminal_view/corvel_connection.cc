@@ -76,9 +76,10 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   const bool is_lost = slot.connected() || slot.is_listed;  // and no first try
   const bool is_current = connections_.is_current(slot);
   const bool was_connected = slot.connected();
-  const bool was_shown = has_shown_terminal(slot);
   const bool was_behind = palette_.is_behind();
+  // Not where its shell had ended.
   const bool is_coming_back = brings_terminal_back(slot);
+  const bool was_shown = has_shown_terminal(slot) && is_coming_back;
   slot.state = SlotState::Connecting{status.text, is_coming_back};
   if (was_connected) note_reach(cx);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
@@ -88,15 +89,13 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
     cx.notify();
   }
   take_back_typed(slot, was_shown, status.commands, cx);
-  // The worker brings the terminal back by itself, but not another one that was asked for there,
-  // nor one whose shell had ended.
+  // The worker brings the terminal back by itself, but not another one that was asked for there.
   const bool can_stay = is_current && is_coming_back;
   if (is_lost && shown_ && typing_.awaits_another_from(slot.id) && !was_behind)
     can_stay ? give_up_choice(status.text, cx)
              : show_error(status.text, cx, Typing::By::List, slot.id);
   if (!is_current) return;
-  if (shown_ && !shown_->brain->connection->is_open())
-    typing_.begin_return(slot.id, cx.app().now());
+  if (is_coming_back) typing_.begin_return(slot.id, cx.app().now());
   if (message_.is_waiting()) message_.wait(std::move(status.text));
   cx.notify();
 }

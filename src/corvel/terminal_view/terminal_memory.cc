@@ -36,14 +36,15 @@ void TerminalMemory::forget() {
 }
 
 void TerminalMemory::forget_ended(const ConnectedBrain& brain, const std::string& pane) {
-  if (!profile_) return;
   const mux_proto::ServerHello& hello = brain.connection->server_hello();
-  profile_->writer.write(
-      [store = &profile_->last_active, uuid = hello.instance_uuid, boot = hello.boot_id, pane] {
-        forget_terminal(*store, [&](const ResumeBinding& saved) {
-          return saved.uuid == uuid && saved.boot == boot && saved.pane == pane;
-        });
-      });
+  auto is_it = [uuid = hello.instance_uuid, boot = hello.boot_id,
+                pane](const ResumeBinding& known) {
+    return known.uuid == uuid && known.boot == boot && known.pane == pane;
+  };
+  if (last_ && is_it(last_->terminal)) last_.reset();
+  if (profile_)
+    profile_->writer.write(
+        [store = &profile_->last_active, is_it] { forget_terminal(*store, is_it); });
 }
 
 static bool has_saved(const StateStore& store, const headless::LastActive& what) {

@@ -50,7 +50,7 @@ class TerminalMemory {
   void save_again() {
     if (last_ && !awaited_) save(last_->terminal);
   }
-  /// A pane has ended: the next start doesn't look for it, but still for another window's.
+  /// A pane has ended: nobody looks for it any more. The next start still knows another window's.
   void forget_ended(const ConnectedBrain& brain, const std::string& pane);
   /// The next start opens no terminal. The answer tells whether that could be kept.
   base::Receiver<bool> save_servers_list() { return save(headless::ServersList()); }

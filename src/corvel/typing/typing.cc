@@ -114,6 +114,7 @@ std::optional<InputItem> Typing::take(InputItem item, vantor::Instant now) {
     if (!is_release(item)) lose({});
     return std::nullopt;
   }
+  if (old) tear_line();  // what is typed after a look is for what is in front
   if (queue_.empty()) waits_since_ = now;
   queue_.push_back(std::move(item));
   return std::nullopt;
