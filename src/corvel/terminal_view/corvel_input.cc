@@ -183,7 +183,7 @@ void Corvel::take_input(InputItem item, Context& cx) {
 }
 
 void Corvel::take_step(InputItem step, Context& cx) {
-  if (typing_.is_row_broken()) return;
+  if (typing_.begins_wrong(step)) return lose_input({}, cx);  // and what follows it
   // A list that came late still has the word before in it.
   if (std::holds_alternative<PaneSearch>(step)) jump_.close();
   // Whoever steps on without having looked means the terminal behind the list that came.

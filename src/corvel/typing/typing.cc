@@ -120,8 +120,15 @@ std::optional<InputItem> Typing::take(InputItem item, vantor::Instant now) {
   return std::nullopt;
 }
 
+bool Typing::begins_wrong(const InputItem& step) const {
+  return is_row_broken_ && !std::holds_alternative<PaneSearch>(step);
+}
+
 std::optional<InputItem> Typing::take_step(InputItem step, vantor::Instant now) {
-  if (is_row_broken_) return std::nullopt;
+  if (begins_wrong(step)) {
+    lose({});
+    return std::nullopt;
+  }
   turn();
   if (!must_queue()) return step;
   leave_loss();
@@ -141,6 +148,7 @@ bool Typing::passes_loss(const InputItem& item) {
     loss_->stands_out = true;
     return false;
   }
+  is_row_broken_ = false;  // what counts for letters counts for steps
   if (is_enter(item) || clears_line(item)) line_ = Line::Ended;
   if (line_ != Line::Torn) loss_.reset();
   return true;

@@ -98,6 +98,8 @@ class Typing {
 
   /// Gives it back where it is to be carried out now. Else it waits, or goes.
   std::optional<InputItem> take(InputItem item, vantor::Instant now);
+  /// Steps before it were lost, and it would lead elsewhere. A search finds from everywhere.
+  bool begins_wrong(const InputItem& step) const;
   /// The same for a step elsewhere, with which the user begins anew.
   std::optional<InputItem> take_step(InputItem step, vantor::Instant now);
   /// Whether a key would be typed at once.

@@ -161,6 +161,8 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"nor does a held key", "lsx{lost}{pause}{held x}y\n", "a:lsx"},
       {"something covers the notice", "ls{lost}{drawn}{covered}{pause}{seen again}{drawn}x",
        "a:ls"},
+      {"steps count again with letters", "{step}{step}{no other}x\n{pause}y{step}z{b}",
+       "a:<1>y<1> b:z"},
       {"steps are among it", "{step}{step}{step}{no other}{step}x{pause}{step}", "a:<1><1>"},
       {"... and a line whose Enter comes after a pause",
        "x{break}{step}y{lost}{pause}\n{step}{a}{pause}z", "a:xz"},
