@@ -302,7 +302,7 @@ void Corvel::apply(SessionEvent::FocusWaitingPane& settled, Window& window, Cont
 void Corvel::give_up_search(uint64_t request, std::string notice, Window& window, Context& cx) {
   if (!typing_.matches(request)) return;
   if (!front() && window.is_focused(focus_)) flash_notice(notice, cx);
-  typing_.stay(shown_->key().pane, std::move(notice), cx.app().now());
+  give_up_choice(std::move(notice), cx);
 }
 
 void Corvel::apply(SessionEvent::ShowError& error, Window&, Context& cx) {

@@ -64,7 +64,7 @@ void Corvel::apply(PaneSlot& slot, SessionEvent::PauseToggled& toggled, Context&
     typing_.arrive(shown_->key().pane, cx.app().now());
     replay_queued_input(cx);
   } else if (toggled.result != Paused) {  // then the next pane comes under the same number
-    typing_.stay(shown_->key().pane, std::string(notice), cx.app().now());
+    give_up_choice(std::string(notice), cx);
   }
 }
 

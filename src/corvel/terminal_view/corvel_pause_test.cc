@@ -80,9 +80,12 @@ TEST_F(PausingTabs, EveryOtherAnswerEndsTheRequest) {
   answer(LastActiveTab, 1, {});
   EXPECT_THAT(desk.seen(), HasSubstr("Нельзя поставить последнюю активную вкладку на паузу"));
   EXPECT_EQ(worker.asked(), "<pause 1>") << "that was for the next pane";
+  auto look = [&] { desk.platform->fake_dispatcher->advance(1s); };
+  look();
   press_pause();
   answer(None, 2, {});
   desk.settle();
+  look();
   press_pause();
   EXPECT_EQ(worker.asked(), "<pause 2><pause 3>");
 

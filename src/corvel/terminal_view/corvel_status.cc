@@ -135,6 +135,7 @@ void Corvel::answer_calls(Context& cx) {
   const PaneMeta calls = connections_.slots().count_calls();
   if (calls.waiting == 0 || !shown_ || front() || typing_.awaits_another()) return;
   using enum FarCommand::JumpTo;
+  typing_.turn();  // whoever clicks has looked
   take_step(PaneStep{calls.waiting_new > 0 ? NewlyWaiting : Waiting}, cx);
 }
 

@@ -302,6 +302,7 @@ bool Typing::call_off() {
 bool Typing::give_up(vantor::Instant now) {
   interruption_ = {By::List, Meant::Nobody};
   sight_.begin_anew(now);
+  is_row_broken_ = true;  // another step would begin where the user believes to be
   return stop_waiting();
 }
 

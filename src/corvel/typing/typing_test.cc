@@ -163,6 +163,8 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
        "a:ls"},
       {"steps count again with letters", "{step}{step}{no other}x\n{pause}y{step}z{b}",
        "a:<1>y<1> b:z"},
+      {"... and a step from where they never came is for nobody", "{step}{no other}{step}x\n",
+       "a:<1>"},
       {"steps are among it", "{step}{step}{step}{no other}{step}x{pause}{step}", "a:<1><1>"},
       {"... and a line whose Enter comes after a pause",
        "x{break}{step}y{lost}{pause}\n{step}{a}{pause}z", "a:xz"},
