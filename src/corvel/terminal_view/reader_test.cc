@@ -33,11 +33,12 @@ class ReaderStory : public Story {
     typist_.key_time = Milliseconds(40 + below(80));
     typist_.desk().system->resize({1200, 2400});  // all rows are in view
     typist_.later(Milliseconds(below(4000)), [this] { begin_trouble(); });
-    for (int left = 10 + below(30); left > 0; --left) do_something();
+    for (int left = 10 + below(30); left > 0 && !has_left(); --left) do_something();
     is_over_ = true;
     typist_.pass(50s);  // until the last trouble has ended
     for (const auto& machine : typist_.machines()) machine->mend();
     typist_.pass(30s);
+    if (has_left()) return {};
     read_status();
     for (int i = 0; i < 5 && faults_.empty() && open_list(); ++i) {
       read_status();
@@ -59,7 +60,7 @@ class ReaderStory : public Story {
       case 4: return press("ctrl-tab", platform::VK_TAB);
       case 5: return typist_.type(word());
       case 6:
-      case 7: return click(one_of(texts()));
+      case 7: return click_anywhere();
       case 8: return restart(*one_of(typist_.machines()));
       case 9: return let_others_work(*one_of(typist_.machines()));
       default: typist_.pass(Milliseconds(below(is_chosen(70) ? 1000 : 12'000)));
@@ -69,6 +70,10 @@ class ReaderStory : public Story {
   void press(const char* key, uint32_t code) {
     typist_.note(fmt::format("presses {}", key));
     typist_.press(key, code);
+  }
+  void click_anywhere() {
+    const std::vector<Text> all = texts();
+    if (!all.empty()) click(one_of(all));
   }
   void click(const Text& text) {
     typist_.note(fmt::format("clicks on «{}»", text.text));
@@ -148,7 +153,9 @@ class ReaderStory : public Story {
   void use_row() {
     FarShells& machine = *one_of(typist_.machines());
     const std::vector<Text> all = texts();
-    std::string shell = one_of(machine.names());
+    const std::vector<std::string> shells = machine.names();
+    if (shells.empty()) return;
+    std::string shell = one_of(shells);
     const Text row = *find_row(all, shell);
     const auto button = std::ranges::find_if(all, [&](const Text& text) {
       return text.text == "Tab" && std::abs(text.place.y - row.place.y) < 14;

@@ -265,12 +265,6 @@ class ToddlerStory : public Story {
 
   // ---- The end ----
 
-  /// The window has closed, or shows the list of servers.
-  bool has_left() {
-    has_left_ |= desk().system->closed || desk().left.try_recv();
-    return has_left_;
-  }
-
   std::string last_shell() {
     std::string last;
     for (const auto& machine : typist_.machines())
@@ -317,7 +311,6 @@ class ToddlerStory : public Story {
   const platform::StandIn<platform::Microphones> in_force_{headsets_};
   /// Whoever dictates finds it in use: a phrase takes threads, whose time isn't the story's.
   const std::optional<MicrophoneLease> microphone_ = MicrophoneLease::take();
-  bool has_left_ = false;
   std::string last_run_;
 };
 

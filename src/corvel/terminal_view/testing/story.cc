@@ -28,6 +28,12 @@ std::string Story::word() {
   return word;
 }
 
+bool Story::has_left() {
+  Desk& desk = typist_.desk();
+  has_left_ |= desk.system->closed || desk.left.try_recv();
+  return has_left_;
+}
+
 void Story::begin_trouble() {
   FarShells& machine = is_chosen(50) ? typist_.machine_in_use() : *one_of(typist_.machines());
   const Milliseconds time(is_chosen(60) ? 100 + below(3000) : 3000 + below(15'000));

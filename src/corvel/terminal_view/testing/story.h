@@ -47,6 +47,9 @@ class Story {
   }
   std::string word();
 
+  /// The window has closed, or shows the list of servers.
+  bool has_left();
+
   /// Something goes wrong with a machine, and ends after a while. Then the next, until the story is
   /// over.
   void begin_trouble();
@@ -56,6 +59,7 @@ class Story {
 
  private:
   std::mt19937 random_;
+  bool has_left_ = false;
 };
 
 template <class S>
