@@ -215,6 +215,8 @@ TEST(FormulaScreen, ShowsFormulasAboveTheInputOfAFullScreenProgram) {
   EXPECT_EQ(seen_after(full + "\\(x\\)\nme@host:~$ "), "0,1 [x]\n");
   EXPECT_EQ(seen_after(full + "\\(a\\)\n```\n\n\\(x\\)\n$ "), "0,61 [x]\n") << "below code";
   EXPECT_EQ(seen_after(full + "\\(x\\)\n\n```\n\\(a\\)\n$ "), "0,1 [x]\n") << "above it";
+  EXPECT_EQ(seen_after(full + "\x1b[34C\x1b[7m[2/31]\x1b[m\r\n\r\n\\(x\\)"), "0,41 [x]\n")
+      << "somebody reads back in tmux";
   const std::string file = full + "# Title\n\\(x\\)\n$ ls\n> quote\n\n$$y$$";
   EXPECT_EQ(seen_after(file + "\x1b[H"), "") << "an editor";
   EXPECT_EQ(seen_after(file), "") << "whose cursor is in a formula";

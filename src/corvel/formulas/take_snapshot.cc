@@ -4,6 +4,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/ascii.h"
 #include "base/trim.h"
 #include "base/utf8.h"
 #include "corvel/formulas/find_blocks.h"
@@ -116,6 +117,23 @@ CodeFence fence_above(std::span<const MathRow> rows) {
   return {};
 }
 
+/// Whoever reads back in tmux has "[12/345]" in the upper right corner. It would look like an
+/// editor, with the cursor somewhere in the text.
+bool is_read_back(const headless::ScreenContent& content) {
+  if (content.rows.empty()) return false;
+  constexpr size_t longest = 20;
+  const std::span<const ScreenCell> cells = content.rows.front().cells;
+  std::string end;
+  for (const ScreenCell& cell : cells.last(std::min(cells.size(), longest)))
+    end += cell.character < 0x80 ? static_cast<char>(cell.character) : '?';
+  const size_t start = end.rfind('[');
+  if (start == std::string::npos || !end.ends_with(']')) return false;
+  const std::string_view place = std::string_view(end).substr(start + 1, end.size() - start - 2);
+  return std::ranges::count(place, '/') == 1 && base::is_digit(place.front()) &&
+         base::is_digit(place.back()) &&
+         place.find_first_not_of("0123456789/") == std::string_view::npos;
+}
+
 /// Tells each row the code block that it begins in.
 void follow_code(std::span<MathRow> rows, CodeFence fence) {
   for (MathRow& row : rows) {
@@ -132,10 +150,12 @@ MathSnapshot take_snapshot(const headless::ScreenContent& content, const LinesAr
   const CellMetrics& metrics = layout.metrics;
   const size_t view_row = lines.above().size();
   const size_t view_end = view_row + content.rows.size();
+  const bool has_alternate_screen = lines.has_alternate_screen();
+  const bool is_read_back = has_alternate_screen && corvel::is_read_back(content);
   MathSnapshot snapshot{.view_row = view_row,
                         .view_end = view_end,
                         .first_line = lines.first_line(),
-                        .alt_screen = lines.has_alternate_screen(),
+                        .alt_screen = has_alternate_screen && !is_read_back,
                         .mouse_mode = lines.has_mouse_mode(),
                         .width_px = metrics.cols * metrics.cell_width,
                         .cell_width = static_cast<float>(metrics.cell_width),
@@ -152,10 +172,10 @@ MathSnapshot take_snapshot(const headless::ScreenContent& content, const LinesAr
       rows.push_back(lines.is_command(rows.size()) ? command_row(row.wraps)
                                                    : read_row(row, layout.colors));
   }
-  follow_code(rows, snapshot.alt_screen ? fence_above(rows) : lines.fence());
+  follow_code(rows, has_alternate_screen ? fence_above(rows) : lines.fence());
   hide_commands(rows);
   const headless::ScreenCursor& cursor = content.look.cursor;
-  if (cursor.is_visible()) {
+  if (cursor.is_visible() && !is_read_back) {
     snapshot.cursor_row = static_cast<int>(view_row) + *cursor.row;
     hide_input(rows, static_cast<size_t>(snapshot.cursor_row));
   }
