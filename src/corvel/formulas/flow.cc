@@ -46,7 +46,19 @@ RowRange own_rows_of(const JoinedRows& rows, const MathSpan& span) {
           has_text_behind ? rows.row_of(last.start) : rows.row_of(last.end) + 1};
 }
 
-RowRange with_blank_rows(RowRange own, const JoinedRows& rows);
+/// A row belongs to a paragraph unless it's blank and begins a line of its own.
+bool belongs_to_paragraph(const JoinedRows& rows, size_t row) {
+  const MathRow& own = rows.snapshot.rows[row];
+  return !base::is_blank(own.text) || own.wrapped ||
+         (row > rows.range.first && rows.snapshot.rows[row - 1].wrapped);
+}
+
+/// With the blank rows beside them, in which a formula has room.
+RowRange with_blank_rows(RowRange own, const JoinedRows& rows) {
+  if (own.first > rows.range.first && !belongs_to_paragraph(rows, own.first - 1)) --own.first;
+  if (own.end < rows.range.end && !belongs_to_paragraph(rows, own.end)) ++own.end;
+  return own;
+}
 
 /// Of a formula of its own: the largest one that its rows and the blank ones beside them let it
 /// have.
@@ -100,20 +112,6 @@ std::vector<ShownSpan> shown_spans(FormulaCache& cache, const JoinedRows& rows, 
 }
 
 // ---- Rows ----
-
-/// A row belongs to a paragraph unless it's blank and begins a line of its own.
-bool belongs_to_paragraph(const JoinedRows& rows, size_t row) {
-  const MathRow& own = rows.snapshot.rows[row];
-  return !base::is_blank(own.text) || own.wrapped ||
-         (row > rows.range.first && rows.snapshot.rows[row - 1].wrapped);
-}
-
-/// With the blank rows beside them, in which a formula has room.
-RowRange with_blank_rows(RowRange own, const JoinedRows& rows) {
-  if (own.first > rows.range.first && !belongs_to_paragraph(rows, own.first - 1)) --own.first;
-  if (own.end < rows.range.end && !belongs_to_paragraph(rows, own.end)) ++own.end;
-  return own;
-}
 
 /// The paragraphs around the formulas.
 RowRange rows_around(std::span<const ShownSpan> spans, const JoinedRows& rows) {

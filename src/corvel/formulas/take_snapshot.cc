@@ -119,7 +119,7 @@ CodeFence fence_above(std::span<const MathRow> rows) {
 
 /// Whoever reads back in tmux has "[12/345]" in the upper right corner. It would look like an
 /// editor, with the cursor somewhere in the text.
-bool is_read_back(const headless::ScreenContent& content) {
+bool tells_how_far_back(const headless::ScreenContent& content) {
   if (content.rows.empty()) return false;
   constexpr size_t longest = 20;
   const std::span<const ScreenCell> cells = content.rows.front().cells;
@@ -151,7 +151,7 @@ MathSnapshot take_snapshot(const headless::ScreenContent& content, const LinesAr
   const size_t view_row = lines.above().size();
   const size_t view_end = view_row + content.rows.size();
   const bool has_alternate_screen = lines.has_alternate_screen();
-  const bool is_read_back = has_alternate_screen && corvel::is_read_back(content);
+  const bool is_read_back = has_alternate_screen && tells_how_far_back(content);
   MathSnapshot snapshot{.view_row = view_row,
                         .view_end = view_end,
                         .first_line = lines.first_line(),
