@@ -364,6 +364,7 @@ class Corvel {
   void leave_palette(Window& window, Context& cx);
   std::optional<ServerPane> next_to_ended_terminal() const;
   void tell_palette_of_loss(const PaneSlot& slot, std::string why, Context& cx);
+  void tell_palette_of_lost_input() const;
 
   void detach(PaneSlot& server, Window& window, Context& cx);
 

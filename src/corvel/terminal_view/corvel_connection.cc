@@ -116,8 +116,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
     if (is_current && palette_.is_open()) typing_.break_row(cx.app().now());
     is_current ? palette_news_.tell_server() : palette_news_.tell_servers();
     // Which doesn't come back with it.
-    if (has_lost && palette->request().is_idle())
-      palette->reword(with_lost_input(palette->request().status().text));
+    if (has_lost && palette->request().is_idle()) tell_palette_of_lost_input();
     cx.notify();
   }
   slot.session_events = relay_events(slot, std::move(events), &Corvel::on_event, window, cx);

@@ -175,10 +175,7 @@ void Corvel::take_input(InputItem item, Context& cx) {
     return carry_out(*std::move(now), cx);
   if (!typing_.has_lost()) return;
   // The notice would be behind the list that came.
-  if (palette_.is_open()) {
-    Palette& palette = *palette_.palette();
-    palette.reword(with_lost_input(palette.request().status().text));
-  }
+  if (palette_.is_open()) tell_palette_of_lost_input();
   cx.notify();
 }
 

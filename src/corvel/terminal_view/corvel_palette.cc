@@ -99,6 +99,12 @@ void Corvel::tell_palette_of_loss(const PaneSlot& slot, std::string why, Context
   }
 }
 
+/// Beside what it tells already.
+void Corvel::tell_palette_of_lost_input() const {
+  Palette& palette = *palette_.palette();
+  palette.reword(with_lost_input(palette.request().status().text));
+}
+
 void Corvel::apply(SessionEvent::TreeFormDone& done, Window&, Context& cx) {
   if (!palette_.palette()) return;
   palette_.palette()->apply(done.source, std::move(done.outcome), done.stamp);
@@ -126,10 +132,8 @@ void Corvel::apply(PaletteEffect::Send& effect, Window& window, Context& cx) {
 
 /// What was chosen there may come to nothing, and it has the reason.
 void Corvel::bring_palette_back(Context& cx) {
-  Palette& palette = *palette_.palette();
-  if (typing_.awaits_another() && typing_.give_up(cx.app().now()))
-    palette.reword(with_lost_input(palette.request().status().text));
-  palette.clear_filter();  // the word has led to a terminal that isn't there
+  if (typing_.awaits_another() && typing_.give_up(cx.app().now())) tell_palette_of_lost_input();
+  palette_.palette()->clear_filter();  // the word has led to a terminal that isn't there
   pointer_.leave();
   cx.notify();
 }
