@@ -205,9 +205,7 @@ TEST(Corvel, AfterTheOnlyShellHasEndedTheListOffersAnother) {
   Desk& desk = terminal.desk;
   desk.press("ctrl-d", 'D');
   EXPECT_EQ(terminal.worker.asked(), "\x04");
-  terminal.pane.glass->set_end("exited");
-  terminal.worker.session.send(
-      {SessionEvent::SessionsListed{"local", {}, "Session detached: exited", nullptr}});
+  terminal.pane.end();
   EXPECT_THAT(desk.seen(), HasSubstr("Session detached: exited"));
   desk.platform->fake_dispatcher->advance(1s);
   desk.press("down", platform::VK_DOWN);
@@ -232,9 +230,7 @@ TEST(Corvel, WhatWasTypedForTheOldTerminalDoesNotOpenAnother) {
   };
   call_last_command();
   EXPECT_EQ(terminal.worker.asked(), "\x1b[A\r");
-  terminal.pane.glass->set_end("exited");
-  terminal.worker.session.send(
-      {SessionEvent::SessionsListed{"local", {}, "Session detached: exited", nullptr}});
+  terminal.pane.end();
   EXPECT_THAT(desk.seen(), HasSubstr("Session detached: exited"));
   call_last_command();
   call_last_command();

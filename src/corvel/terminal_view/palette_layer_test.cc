@@ -163,12 +163,10 @@ TEST_F(PaletteStory, AfterDetachingTheListIsThereAtOnce) {
 TEST_F(PaletteStory, AfterTheEndOfAShellEscapeLeadsToTheNextOne) {
   desk.type("exit");
   enter();
-  terminal.pane.glass->set_end("exited");
   auto now = session("Проект[Сборка: make2 vim] Игры[: bash]", "u");
   auto ended = std::make_shared<ProjectedSession>(*now);
   std::erase_if(ended->rows, [](const ProjectedRow& row) { return row.pane_id == "p1"; });
-  terminal.worker.session.send(
-      {SessionEvent::SessionsListed{"local", ended->rows, "Session detached: exited", ended}});
+  terminal.pane.end(ended);
   EXPECT_THAT(desk.seen(), HasSubstr("Session detached: exited"));
   asked();
   escape();
@@ -202,10 +200,7 @@ TEST_F(TwoServers, ANumberLeadsToTheTerminalInTheSameSpaceAlsoAfterTheEndOfAShel
   terminal.worker.session.send({SessionEvent::PaneFailed{"It is gone", 2}});
   desk.settle();
 
-  shown.glass->set_end("exited");
-  auto left = session("A[1: 1 | 2: 2] B[1: 1 | 2: 2]", "u");
-  terminal.worker.session.send(
-      {SessionEvent::SessionsListed{"local", left->rows, "Session detached: exited", left}});
+  shown.end(session("A[1: 1 | 2: 2] B[1: 1 | 2: 2]", "u"));
   pause();
   desk.type("2");
   enter();

@@ -47,9 +47,7 @@ struct Roads : TwoServers {
   /// A list comes in its place.
   void end_shell() {
     desk.press("ctrl-d", 'D');
-    terminal.pane.glass->set_end("exited");
-    terminal.worker.session.send({SessionEvent::SessionsListed{
-        "local", {}, "Session detached: exited", session("Проект[Сборка: make vim]", "u")}});
+    terminal.pane.end(session("Проект[Сборка: make vim]", "u"));
     EXPECT_THAT(desk.seen(), HasSubstr("Session detached"));
     asked();
   }
@@ -162,8 +160,7 @@ TEST_F(Roads, EscapeDropsStepsThatWaitForALostTerminal) {
 
 TEST_F(Roads, WhereNothingMatchesEscapeLeadsToTheWholeList) {
   open();
-  terminal.pane.glass->set_end("exited");
-  terminal.worker.session.send({SessionEvent::SessionsListed{"local", {}, "exited", nullptr}});
+  terminal.pane.end();
   work.events.send({WorkerEvent::Failed{"gone"}});
   type("make clean");
   EXPECT_THAT(desk.seen(), Not(HasSubstr("Новая сессия")));

@@ -143,6 +143,13 @@ void Pane::print(std::string_view bytes) {
   written += bytes.size();
 }
 
+void Pane::end(std::shared_ptr<const ProjectedSession> left) {
+  glass->set_end("exited");
+  std::vector<ProjectedRow> rows = left ? left->rows : std::vector<ProjectedRow>();
+  worker.session.send({SessionEvent::SessionsListed{"local", std::move(rows),
+                                                    "Session detached: exited", std::move(left)}});
+}
+
 // ---- The user ----
 
 bool sees_soon(Desk& desk, std::string_view text) {

@@ -54,6 +54,8 @@ struct Pane {
 
   void open(std::optional<uint64_t> request = {});
   void print(std::string_view bytes);
+  /// Its shell has ended, and a list of what is left takes its place.
+  void end(std::shared_ptr<const ProjectedSession> left = nullptr);
 
   Worker& worker;
   const std::string id;
