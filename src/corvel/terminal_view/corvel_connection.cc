@@ -84,7 +84,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   if (was_connected) note_reach(cx);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   if (is_lost && palette_.palette()) {
-    if (was_connected && palette_.is_open()) typing_.break_row(cx.app().now());
+    if (was_connected && palette_.is_open()) typing_.change_list(cx.app().now());
     tell_palette_of_loss(slot, status.text, cx);
     cx.notify();
   }
@@ -92,8 +92,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   // The worker brings the terminal back by itself, but not another one that was asked for there.
   const bool can_stay = is_current && is_coming_back;
   if (is_lost && shown_ && typing_.awaits_another_from(slot.id) && !was_behind)
-    can_stay ? give_up_choice(status.text, cx)
-             : show_error(status.text, cx, Typing::By::List, slot.id);
+    can_stay ? give_up_choice({}, cx) : show_error(status.text, cx, Typing::By::List, slot.id);
   if (!is_current) return;
   if (is_coming_back) typing_.begin_return(slot.id, cx.app().now());
   if (message_.is_waiting()) message_.wait(std::move(status.text));
@@ -113,7 +112,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   if (Palette* palette = palette_.palette()) {
     const bool has_lost = tells_of_lost_input(palette->request().status().text);
     palette->note_connected(slot.id);
-    if (is_current && palette_.is_open()) typing_.break_row(cx.app().now());
+    if (is_current && palette_.is_open()) typing_.change_list(cx.app().now());
     is_current ? palette_news_.tell_server() : palette_news_.tell_servers();
     // Which doesn't come back with it.
     if (has_lost && palette->request().is_idle()) tell_palette_of_lost_input();
@@ -147,7 +146,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   // Whoever is on the way to another server only cares for that one.
   const bool is_awaited =
       typing_.awaits_another() ? typing_.awaits_another_from(slot.id) : is_current;
-  if (is_awaited && typing_.awaits_another() && typing_.give_up(cx.app().now()))
+  if (is_awaited && typing_.awaits_another() && typing_.give_up())
     failed.text = with_lost_input(std::move(failed.text));
   // All that was typed waits for the pane, should the user go back to it.
   if (is_awaited && is_current && shown_) {
@@ -155,7 +154,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
     can_come ? typing_.begin_return(slot.id, cx.app().now()) : (void)typing_.call_off();
   }
   if (palette_.palette()) {
-    if (was_there && palette_.is_open()) typing_.break_row(cx.app().now());
+    if (was_there && palette_.is_open()) typing_.change_list(cx.app().now());
     tell_palette_of_loss(slot, failed.text, cx);
     cx.notify();
   } else if (is_awaited) {

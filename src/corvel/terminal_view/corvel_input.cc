@@ -76,7 +76,7 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
   text_follows_ = false;
   if (shelf_.handle_key(press, window)) return cx.app().stop_propagation();
   if (drop_.answer(press, *this, cx) || picture_.answer(press, *this, cx) ||
-      call_off_late_terminal(press, window, cx) || typing_.is_stray_repeat())
+      call_off_late_terminal(press, window, cx) || (press.is_held && typing_.is_key_stray()))
     return cx.app().stop_propagation();
   Layer* layer = front();
   if (!is_for_terminal(press)) {
@@ -107,19 +107,20 @@ bool Corvel::call_off_late_terminal(const vantor::KeyPress& press, Window& windo
                          !typing_.is_in_row() && !front() && typing_.late_terminal(cx.app().now());
   if (!calls_off) return false;
   if (!typing_.awaits_another()) {
-    if (typing_.drop_steps()) flash_notice(with_lost_input({}), cx);
-    cx.notify();
+    lose_input({}, cx);  // steps wait for a terminal that was lost
   } else if (can_go_back()) {
     go_back_to_terminal(window, cx);
   } else {
+    const bool has_lost = typing_.call_off();
     open_palette(window, cx);
+    Palette* palette = palette_.palette();
+    if (palette && has_lost) palette->show_notice(with_lost_input({}));
   }
   return true;
 }
 
 void Corvel::on_key_up(const vantor::KeyRelease& release, Window& window, Context& cx) {
-  bool is_stray = typing_.release(release.keystroke.key);
-  is_stray |= dictation_.release(release);
+  const bool is_stray = dictation_.release(release) || typing_.is_key_stray();
   if (paste_latch_.release(release.keystroke.key) || is_stray || front()) return;
   PressedKey key{release.keystroke, KeyEvent::Release, vantor::last_platform_key(),
                  window.caps_lock()};
@@ -180,18 +181,9 @@ void Corvel::take_input(InputItem item, Context& cx) {
 }
 
 void Corvel::take_step(InputItem step, Context& cx) {
-  if (typing_.begins_wrong(step)) return lose_input({}, cx);  // and what follows it
-  // A list that came late still has the word before in it.
-  if (std::holds_alternative<PaneSearch>(step)) jump_.close();
-  // Whoever steps on without having looked means the terminal behind the list that came.
-  if (palette_.is_open() && is_live(shown_, connections_)) {
-    close_layers();
-    sync_screen_from_terminal(ShownPane::Look::Always, cx);
-  }
+  if (typing_.begins_wrong()) return lose_input({}, cx);  // and what follows it
   const bool is_lost = front() == &message_ && !is_live(shown_, connections_);
   if ((typing_.awaits_return() || is_lost) && leave_lost_terminal(step, cx)) return;
-  // The shell has ended, and a list came. What follows such a step isn't for that, either.
-  if (palette_.is_open()) return;
   if (auto now = typing_.take_step(std::move(step), cx.app().now()))
     return carry_out(*std::move(now), cx);
   tell_of_late_terminal(cx);
@@ -228,7 +220,7 @@ void Corvel::type_into_list(const InputItem& item, Context& cx) {
   if (key->keystroke.key == "escape") return jump_.close();
   if (key->keystroke.key != "enter") return;
   lose_input({}, cx);
-  typing_.interrupt(Typing::By::List, true);
+  typing_.interrupt(Typing::By::List);
 }
 
 void Corvel::carry_out(InputItem item, Context& cx) {
@@ -329,14 +321,14 @@ void Corvel::insert_text(std::optional<vantor::Utf16Range>, std::string_view tex
   drop_.reset(*this, cx);
   // An input method also types by itself.
   if (!std::exchange(text_follows_, false)) typing_.press({.pressed_at = cx.app().now()});
-  typing_.add_to_line();
+  typing_.note_text();
   if (is_for_terminal({})) return take_input(TypedInput{std::string(text)}, cx);
   if (Layer* layer = front()) layer->insert_text(std::string(text), *this, window, cx);
 }
 
 void Corvel::set_composition(std::optional<vantor::Utf16Range>, std::string_view text,
                              std::optional<vantor::Utf16Range>, Window&, Context& cx) {
-  typing_.compose(cx.app().now());
+  typing_.press({.pressed_at = cx.app().now()});
   composition_.set(text);
   cx.notify();
 }
@@ -374,7 +366,6 @@ void Corvel::activation_changed(Window& window, Context& cx) {
   if (!is_active) {
     paste_latch_.clear();
     for (Errand* errand : errands_) errand->lose_keyboard(cx);
-    typing_.forget_held_key();
     changed = pointer_.discard_selection();
   } else if (settings_.reload()) {
     palette_news_.tell_settings();

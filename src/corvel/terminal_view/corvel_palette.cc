@@ -132,7 +132,7 @@ void Corvel::apply(PaletteEffect::Send& effect, Window& window, Context& cx) {
 
 /// What was chosen there may come to nothing, and it has the reason.
 void Corvel::bring_palette_back(Context& cx) {
-  if (typing_.awaits_another() && typing_.give_up(cx.app().now())) tell_palette_of_lost_input();
+  if (typing_.awaits_another() && typing_.give_up()) tell_palette_of_lost_input();
   palette_.palette()->clear_filter();  // the word has led to a terminal that isn't there
   pointer_.leave();
   cx.notify();

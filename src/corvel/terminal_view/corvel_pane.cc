@@ -85,8 +85,7 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
   if (loss != Loss::None) typing_.lose_in(key, loss == Loss::Paste);
   attach_to_pane(std::move(pane), window, cx);
   if (!is_meant) return;
-  typing_.arrive(key, cx.app().now());
-  if (!front()) typing_.end_interruption();
+  typing_.arrive(key, !front(), cx.app().now());
   replay_queued_input(cx);
 }
 
@@ -180,8 +179,7 @@ void Corvel::close_layers() {
 void Corvel::show_error(std::string text, Context& cx, Typing::By list, SlotId lost) {
   // A terminal that is being restored comes, or fails with a text of its own.
   if (memory_.is_awaiting() && !shown_) return;
-  if (typing_.awaits_another() && typing_.give_up(cx.app().now()))
-    text = with_lost_input(std::move(text));
+  if (typing_.awaits_another() && typing_.give_up()) text = with_lost_input(std::move(text));
   if (Palette* palette = palette_.palette()) {
     palette->show_list_error(std::move(text), lost);
     return cx.notify();
@@ -199,9 +197,8 @@ void Corvel::show_error(std::string text, Context& cx, Typing::By list, SlotId l
 
 void Corvel::open_palette_by_itself(Typing::By list, Window& window, Context& cx) {
   if (palette_.palette()) return;
-  const bool was_at_terminal = !front();
   put_palette(Page::Sessions, window, cx);
-  typing_.interrupt(list, was_at_terminal);
+  typing_.interrupt(list);
 }
 
 void Corvel::open_palette_with_error(std::string text, Typing::By list, SlotId lost, Window& window,
@@ -212,7 +209,7 @@ void Corvel::open_palette_with_error(std::string text, Typing::By list, SlotId l
 }
 
 void Corvel::put_message(std::string text, Context& cx) {
-  typing_.interrupt(Typing::By::Message, !front() || front() == &message_);
+  typing_.interrupt(Typing::By::Message);
   pointer_.leave();
   close_layers();
   message_.show(std::move(text));
@@ -228,7 +225,7 @@ bool Corvel::can_go_back() const {
 void Corvel::go_back_to_terminal(Window& window, Context& cx) {
   if (!can_go_back()) return cancel_connection(window, cx);
   const bool was_leaving = typing_.awaits_another();
-  if (!typing_.awaits_return()) call_off_choice(cx);
+  if (!typing_.awaits_return() || typing_.has_steps()) call_off_choice(cx);
   typing_.turn();
   if (!is_live(shown_, connections_)) {
     PaneSlot* lost = connections_.slots().find(memory_.last()->terminal.source);
@@ -243,7 +240,7 @@ void Corvel::go_back_to_terminal(Window& window, Context& cx) {
     machines_.follow(cx);
     typing_.begin_return(lost->id, cx.app().now());
   } else {
-    typing_.arrive(shown_->key().pane, cx.app().now());
+    typing_.arrive(shown_->key().pane, true, cx.app().now());
     // Its worker may be in another pane by now, where nobody would see what is typed.
     if (was_leaving) open_pane_of({connections_.current().id, shown_->row.pane_id}, cx);
   }
@@ -256,6 +253,7 @@ void Corvel::open_new_terminal(Window& window, Context& cx) {
   close_layers();
   shown_.clear();
   typing_.begin_new_terminal(connections_.current().id, cx.app().now());
+  tell_of_late_terminal(cx);
   if (connections_.send({FarCommand::Attach{}}) != Connections::Sent::Yes)
     open_connection(connections_.current(), window, cx);
   cx.notify();

@@ -61,7 +61,7 @@ void Corvel::apply(PaneSlot& slot, SessionEvent::PauseToggled& toggled, Context&
   if (!toggled.request || !typing_.matches(toggled.request)) return;
   using enum SessionEvent::PauseResult;
   if (toggled.result == Resumed) {
-    typing_.arrive(shown_->key().pane, cx.app().now());
+    typing_.arrive(shown_->key().pane, true, cx.app().now());
     replay_queued_input(cx);
   } else if (toggled.result != Paused) {  // then the next pane comes under the same number
     give_up_choice(std::string(notice), cx);

@@ -106,8 +106,7 @@ void Corvel::copy_selection(const vantor::KeyPress&, Window&, Context& cx) {
 }
 
 void Corvel::show_typed_text(Context& cx) {
-  typing_.add_to_line();
-  typing_.end_loss();
+  typing_.note_text();
   resume_before_input(cx);
   scroll_to_live_end(cx);
 }

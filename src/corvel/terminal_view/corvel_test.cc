@@ -284,7 +284,7 @@ TEST(Corvel, WhoeverLosesInputWithAConnectionReadsSo) {
   terminal.worker.events.send({WorkerEvent::Failed{"потеряна"}});
   EXPECT_THAT(desk.seen(), Not(HasSubstr("Последний ввод"))) << "nothing was typed";
   desk.press("x");
-  EXPECT_THAT(desk.seen(), Not(HasSubstr("Последний ввод"))) << "that was for nobody";
+  EXPECT_THAT(desk.seen(), HasSubstr("Последний ввод")) << "that was for nobody";
 
   Terminal busy;
   busy.worker.connected->connection->mark_lost("the brain was killed");

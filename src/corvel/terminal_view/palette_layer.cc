@@ -192,7 +192,7 @@ Layer::KeyUse PaletteLayer::press(const vantor::KeyPress& press, Corvel& corvel,
   // The control that it was meant for may have gone, and another one has the focus.
   const std::string& key = press.keystroke.key;
   const bool moves_or_presses = !palette_->form() && (key == "tab" || key == "enter");
-  if (moves_or_presses && corvel.typing().is_row_broken()) return KeyUse::Done;
+  if (moves_or_presses && corvel.typing().has_list_changed()) return KeyUse::Done;
   PaletteKeyUse use = press_palette_key(*palette_, view_, press,
                                         palette_surroundings(window, cx.app(), insets_in(window)));
   carry_out(std::move(use.effect), corvel, window, cx);

@@ -141,6 +141,30 @@ TEST_F(Roads, EscapeCallsOffWhatTheStatusBarTellsOf) {
   EXPECT_THAT(work.asked(), Not(HasSubstr("make")));
 }
 
+TEST_F(Roads, EscapeCallsOffATerminalWhereThereIsNoneToGoBackTo) {
+  end_shell();
+  pause();
+  type("irc\n");
+  type("make clean\n");
+  pause();
+  escape();
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+  arrives(work, "p2", "irc", 1);
+  EXPECT_THAT(work.asked(), Not(HasSubstr("make")));
+}
+
+TEST_F(Roads, TheRestOfALineForOneThatNeverCameChoosesNothing) {
+  desk.press("ctrl-shift-o", 'O');
+  type("irc\n");
+  type("cd ");
+  work.connected->connection->mark_lost("killed");
+  work.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+  pause();
+  type("make\nls\n");
+  EXPECT_EQ(asked(), "");
+}
+
 TEST_F(Roads, EscapeDropsStepsThatWaitForALostTerminal) {
   desk.servers = {{headless::LocalMux{"work"}, nullptr}};
   work.events.send({WorkerEvent::Failed{"There is nowhere else to go"}});
@@ -153,7 +177,19 @@ TEST_F(Roads, EscapeDropsStepsThatWaitForALostTerminal) {
   escape();
   EXPECT_THAT(desk.seen(), HasSubstr(lost));
   mend_line();
-  EXPECT_THAT(again.asked(), EndsWith(">ls"));
+  EXPECT_EQ(again.asked(), "<129x27>");
+}
+
+TEST_F(Roads, WhoeverGoesBackToALostTerminalStaysThere) {
+  desk.servers = {{headless::LocalMux{"work"}, nullptr}};
+  work.events.send({WorkerEvent::Failed{"There is nowhere else to go"}});
+  break_line();
+  desk.press("ctrl-tab", platform::VK_TAB);
+  open();
+  escape();
+  type("make\n");
+  mend_line();
+  EXPECT_EQ(again.asked(), "<129x27>") << "nothing leads on";
 }
 
 // ---- The palette ----
@@ -245,10 +281,10 @@ TEST_F(Roads, TheListThatWasClosedBeforeItCameStaysClosed) {
   EXPECT_EQ(work.asked(), "<activate p1>");
   EXPECT_THAT(desk.seen(), HasSubstr("vim"));
 
-  // Whoever doesn't look up begins anew, and not behind the old word.
+  // Nor does anything that follows without a look.
   desk.press("ctrl-shift-o", 'O');
   type("irc\n");
-  EXPECT_EQ(work.asked(), "<activate p2>");
+  EXPECT_EQ(work.asked(), "");
 }
 
 // ---- A line that breaks ----
@@ -279,6 +315,7 @@ TEST_F(Roads, StepsLeadAwayWhereNoNewTerminalCanBeOpened) {
   pause();
   enter();  // a new terminal
   EXPECT_THAT(desk.seen(), HasSubstr("Не запущен"));
+  pause();
   desk.press("ctrl-shift-o", 'O');
   EXPECT_THAT(desk.seen(), HasSubstr("irc"));
   escape();
@@ -318,7 +355,7 @@ TEST_F(Roads, TheListOfPanesLeadsAwayFromALostTerminal) {
 TEST_F(Roads, TheOthersAreThereWhenABrainOfThisMachineHasDied) {
   terminal.worker.connected->connection->mark_lost("the brain was killed");
   terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
-  desk.settle();
+  pause();
   desk.press("ctrl-shift-o", 'O');
   EXPECT_THAT(desk.seen(), HasSubstr("irc"));
   escape();

@@ -39,7 +39,7 @@ class Sight {
 
   /// A key that repeats says nothing of the one who holds it.
   void press(vantor::Instant when, bool is_held) {
-    follows_pause_ = !is_held && when - quiet_since_ >= reading_time;
+    follows_pause_ = !is_held && at_ != At::Nothing && when - quiet_since_ >= reading_time;
     is_read_ |= follows_pause_;
     quiet_since_ = std::max(quiet_since_, when);
   }

@@ -4,22 +4,23 @@
 //   What is typed belongs to one terminal: the one in front, or the one that the user's last choice
 //   leads to. It waits for that one, and goes nowhere else.
 //
-//   There are no holes. Once something is lost, all that follows goes too, until the user can have
-//   read of it (sight.h) with that terminal in front. A line in the shell that may lack something
-//   only runs when Enter is pressed once more.
+//   Where something is lost, comes in front by itself, or never comes, all that the user presses is
+//   lost, too, and they are told, until they can have read it (sight.h).
 //
-//   What comes in front of somebody by itself gets no key before they can have read it, either.
+//   The line that they were in lacks something from then on, wherever its rest goes. Its Enter does
+//   nothing, and what is in front has to be read once more. The next Enter counts.
 //
-//   A line stays whole. Its Enter is for whoever got its letters. Where nobody did, or somebody
-//   else than what is in front by then, it does nothing, and what is in front has to be read anew.
+//   A terminal keeps its loss until the user types on there, and can have read of it.
+//
+//   Whoever turns to something with a key or a click of their own begins anew.
 //
 // The window tells it of keys, choices and terminals, and carries out what it gives back:
 //
 //   typing.see(Sight::At::Terminal, now)          the frame shows it
 //   typing.press(key)                             a key was pressed
-//   if (auto item = typing.take(..., now)) ...    it is typed now; else it waits, or goes
+//   if (auto item = typing.take(..., now)) ...    it is typed now; else it waits, or is lost
 //   number = typing.begin(server, "vim", now)     the user has chosen another terminal
-//   typing.arrive(pane, now)                      it is here: take_next() gives what waited
+//   typing.arrive(pane, true, now)                it is here: take_next() gives what waited
 //   typing.lose("Связь потеряна")                 something typed may never arrive
 //
 // Plain data that takes its time as an argument. Main thread only.
@@ -47,64 +48,51 @@ class Typing {
   // ---- Keys ----
 
   /// What is before the user's eyes, in each frame, and when the window is activated or left.
-  void see(Sight::At what, vantor::Instant now) { sight_.see(what, now); }
-  /// First of all with every key, whomever it is for.
+  void see(Sight::At what, vantor::Instant now) {
+    sight_.see(what, now);
+    const bool has_left = what == Sight::At::Nothing;
+    is_key_stray_ |= has_left;  // nobody will hear of its release
+    was_there_ = has_left ? std::nullopt : std::optional(was_there_.value_or(now));
+  }
+  /// First of all with every key, whomever it is for. One without a name is an input method's.
   void press(const vantor::KeyPress& key);
-  /// The last key is held, and was pressed for something else: it repeats nowhere.
-  bool is_stray_repeat() const { return is_repeat_ && pressed_in_ != place_; }
-  /// A key was let go. Returns whether it was pressed for something else.
-  bool release(std::string_view key) const { return key == key_ && pressed_in_ != place_; }
-  /// The window has lost the keyboard, and won't hear of the release.
-  void forget_held_key() { ++place_; }
+  /// The key that is down was pressed for something else: it doesn't repeat here, nor does its
+  /// release count.
+  bool is_key_stray() const { return is_key_stray_; }
   /// Did the last key follow another, or what is in view, without a pause?
   bool is_in_row() const { return !sight_.follows_pause(); }
 
-  /// Steps were lost, or the list in front has changed by itself. Steps and choices that follow
-  /// without a pause would begin at the wrong place, and go, too.
-  void break_row(vantor::Instant now) {
-    is_row_broken_ = true;
-    sight_.change(now);
-  }
-  bool is_row_broken() const { return is_row_broken_; }
-
   /// The user turns to something else, with a key or a click of their own.
   void turn();
-  /// Something comes in front by itself, while the keys were the terminal's, or another list's.
-  /// They still are until the user can have read it.
+  /// Something comes in front by itself.
   enum class By : uint8_t {
-    Message,  // takes no letters, and so no line's Enter
-    /// After the end of a shell, or a choice that failed: who reads it goes on from there.
+    Message,  // takes no letters
     List,
-    /// In place of a connection. Whoever comes back may not look, and its first Enter does nothing,
-    /// unless Down comes right before: nobody begins a line so.
-    StrangeList,
+    StrangeList,  // in place of a connection: whoever comes back may not look, and begins a line
   };
-  void interrupt(By what, bool is_at_terminal);
-  /// Is the last key one of those?
-  bool is_interrupted() const { return interruption_ && !sight_.has_read(); }
-  /// What the user types for is in front again.
-  void end_interruption() { interruption_.reset(); }
-  /// An input method has taken a key. The text comes later.
-  void compose(vantor::Instant now) {
-    press({.pressed_at = now});
-    if (is_interrupted()) tear_line();
+  void interrupt(By what);
+  /// Was the last key pressed before they can have read that?
+  bool is_interrupted() const { return came_ && !sight_.has_read(); }
+  /// The list in front has changed. What a key presses there in a row may be something else.
+  void change_list(vantor::Instant now) {
+    has_list_changed_ = true;
+    sight_.change(now);
   }
-  /// A text was typed for which no key was pressed, or only one that an input method took.
-  void add_to_line() {
-    if (line_ == Line::Ended) line_ = Line::Whole;
-  }
+  bool has_list_changed() const { return has_list_changed_; }
 
   // ---- What is typed into the terminal ----
 
-  /// Gives it back where it is to be carried out now. Else it waits, or goes.
+  /// Gives it back where it is to be carried out now. Else it waits, or is lost.
   std::optional<InputItem> take(InputItem item, vantor::Instant now);
-  /// Steps before it were lost, and it would lead elsewhere. A search finds from everywhere.
-  bool begins_wrong(const InputItem& step) const;
   /// The same for a step elsewhere, with which the user begins anew.
   std::optional<InputItem> take_step(InputItem step, vantor::Instant now);
+  /// They may not know from where it would lead.
+  bool begins_wrong() const { return came_ && (is_in_row() || !sight_.has_read()); }
   /// Whether a key would be typed at once.
-  bool types_at_once() const {
-    return !must_queue() && !is_interrupted() && (!loss_ || can_know_of_loss());
+  bool types_at_once() const { return !must_queue() && !is_blind(); }
+  /// A text was typed for which no key was pressed, or only one that an input method took.
+  void note_text() {
+    if (line_ != Line::Torn) line_ = Line::Whole;
   }
   /// Does all that is typed now wait?
   bool must_queue() const { return is_pending() || picture_; }
@@ -134,22 +122,20 @@ class Typing {
   bool awaits_another_from(SlotId server) const { return awaits_another() && server_ == server; }
   /// Was asked for a terminal last, whatever became of it.
   SlotId server() const { return server_; }
+  /// The user has stepped on since then, and that waits, too.
+  bool has_steps() const;
   bool matches(std::optional<uint64_t> answer) const;
   /// None where it has a moment left, or is none that the user has chosen.
   std::optional<std::string_view> late_terminal(vantor::Instant now) const;
   static constexpr std::chrono::milliseconds usual_time{300};
 
-  /// The user stays where they are, though they had stepped on. Returns whether they have typed
-  /// anything since then.
-  bool drop_steps();
-
-  /// It is here, or the user is back in it.
-  void arrive(const PaneKey& pane, vantor::Instant now);
+  /// It is here, or the user is back in it. Something else may lie in front of it.
+  void arrive(const PaneKey& pane, bool is_in_front, vantor::Instant now);
   /// The user has chosen another. What waited for it goes. Returns whether there was any.
   bool call_off();
   /// The same where it doesn't come by itself: what the user goes on typing was for it.
-  bool give_up(vantor::Instant now);
-  /// And the user is still where they were.
+  bool give_up();
+  /// And they are still where they were.
   void stay(const PaneKey& here, std::string why, vantor::Instant now);
 
   // ---- A picture on its way into the terminal: what follows waits for its path ----
@@ -170,61 +156,44 @@ class Typing {
   void lose(std::string why, bool cuts_paste = false);
   /// The same for any terminal. The user hears of it when they are there.
   void lose_in(const PaneKey& pane, bool cuts_paste = false);
-  bool has_lost() const { return loss_.has_value(); }
+  bool has_lost() const { return loss() != nullptr; }
   /// For the user; none where they have nothing to hear of. What is wrong `now` says more than what
   /// was the reason.
   std::optional<std::string> notice(std::string_view now = {}) const;
   /// They have pressed Enter in spite of it.
-  bool notice_stands_out() const { return loss_ && loss_->stands_out; }
-  /// A text was typed by somebody who can have read of it.
-  void end_loss() {
-    if (line_ != Line::Torn) loss_.reset();
-  }
+  bool notice_stands_out() const { return has_lost() && line_ == Line::Ended; }
 
  private:
   enum class Awaited : uint8_t { Nothing, Answer, NewTerminal, Listed, Return };
   struct Loss {
     std::string why;
     bool cuts_paste = false;
-    bool stands_out = false;
   };
-  /// What was typed last, up to its Enter.
+  /// What the user is typing, up to its Enter.
   enum class Line : uint8_t {
     Ended,
     Whole,
-    Torn,  // not all of it is where its rest goes
-  };
-
-  /// Whom keys are for that are older than what is in front. What nobody gets is lost.
-  enum class Meant : uint8_t { Elsewhere, Terminal, Nobody };
-  struct Interruption {
-    By what = By::List;
-    Meant meant = Meant::Elsewhere;
+    Torn,   // not all of it is where its rest goes
+    Stale,  // ended, and a part of it may stand there
   };
 
   void await(Awaited what, SlotId server, std::optional<std::string> name, vantor::Instant now);
-  void go_to(std::optional<PaneKey> terminal);
-  void leave_loss();
-  void find_loss();
-  void forget_loss_of_nobody();
-  bool can_know_of_loss() const { return !is_pending() && sight_.has_read_terminal(); }
-  void tear_line() {
-    if (line_ == Line::Whole) line_ = Line::Torn;
-  }
+  /// Null where there is none, or what is typed now is for another terminal.
+  const Loss* loss() const;
+  /// Something has happened that the user can't have read.
+  bool is_blind() const { return (came_ || has_lost()) && !sight_.has_read(); }
   bool passes_loss(const InputItem& item);
-  bool has_old_input(vantor::Instant now) const;
-  void clear_queue();
-  bool stop_waiting();
+  void drop_input();
+  bool is_too_old(vantor::Instant now) const;
 
   Sight sight_;
-  std::optional<Interruption> interruption_;
-  // The last key.
-  std::string key_;
-  bool is_repeat_ = false;
+  /// When the user pressed a key, or came to this window. None while another one is active.
+  std::optional<vantor::Instant> was_there_;
+  /// Lies in front by itself, and the user hasn't gone on there yet.
+  std::optional<By> came_;
   Line line_ = Line::Ended;
-  /// Counts what the user has turned to.
-  uint64_t place_ = 0;
-  uint64_t pressed_in_ = 0;
+  bool is_key_stray_ = false;
+  bool has_list_changed_ = false;
 
   /// Has what is typed now; none while it is one that nobody has seen yet.
   std::optional<PaneKey> terminal_;
@@ -240,12 +209,9 @@ class Typing {
   std::deque<InputItem> queue_;
   /// When the first of it was typed.
   vantor::Instant waits_since_;
-  bool is_row_broken_ = false;
 
-  /// In the terminal that has the keys.
-  std::optional<Loss> loss_;
-  /// In others, where the user reads of it when they come back.
-  std::map<PaneKey, Loss> unread_;
+  /// In each terminal, until the user has gone on there; also in one that nobody has seen yet.
+  std::map<std::optional<PaneKey>, Loss> losses_;
 };
 
 /// Says that something typed may be lost.

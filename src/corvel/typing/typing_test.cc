@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 /// the user goes.
 class Story {
  public:
-  Story() { typing_.arrive(named("a"), now_); }
+  Story() { typing_.arrive(named("a"), true, now_); }
 
   /// A letter is a key, 100 ms after the one before, and "\n" is Enter; a word in braces is
   /// something that happens. Gives what the terminals got: "a:ls b:make".
@@ -36,7 +36,7 @@ class Story {
     now_ += 100ms;
     const std::string key = letter == '\n' ? "enter" : std::string(1, letter);
     typing_.press({.keystroke = {.key = key}, .is_held = is_held, .pressed_at = now_});
-    if (typing_.is_stray_repeat()) return;
+    if (is_held && typing_.is_key_stray()) return;
     InputItem item = TypedInput{std::string(1, letter)};
     if (letter == '\n') item = PressedKey{.keystroke = {.key = key}};
     if (auto typed = typing_.take(std::move(item), now_)) type(*typed);
@@ -55,8 +55,7 @@ class Story {
 
   void arrive(const char* name) {
     front_ = name;
-    typing_.arrive(named(name), now_);
-    typing_.end_interruption();
+    typing_.arrive(named(name), true, now_);
     look();
     while (auto item = typing_.take_next()) type(*item);
   }
@@ -85,16 +84,17 @@ class Story {
     } else if (what == "covered") {
       is_covered_ = true;
     } else if (what == "seen again") {
+      typing_.turn();
       is_covered_ = false;
     } else if (what == "outage") {
       now_ += 13s;
     } else if (what == "message") {
-      typing_.interrupt(Typing::By::Message, true);
+      typing_.interrupt(Typing::By::Message);
       is_covered_ = true;
     } else if (what == "no other") {
       typing_.stay(named("a"), "Других ожидающих панелей нет", now_);
     } else if (what == "never") {  // what was chosen doesn't come
-      typing_.give_up(now_);
+      typing_.give_up();
     } else if (what == "compose") {
       now_ += 100ms;
       typing_.press({.keystroke = {.key = "n"}, .pressed_at = now_});
@@ -153,10 +153,10 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"an earlier pause", "ls{lost}{outage}{drawn}x\n", "a:ls"},
       {"no pause", "ls{lost}{drawn}xxxxxxxxxx\n", "a:ls"},
       {"a pause", "ls{lost}x\n{pause}y\n", "a:lsy\n"},
-      {"... in the middle of a line", "ls{lost}xx{pause}y\nls{pause}\n", "a:lsyls"},
+      {"... in the middle of a line", "ls{lost}xx{pause}y\nls{pause}\n", "a:lsy"},
       {"... which is cleared then", "ls{lost}xx{pause}{clear}y\n", "a:ls^y\n"},
       {"Enter counts when it's pressed once more", "ls{lost}{pause}\n\n{pause}\ny\n", "a:ls\ny\n"},
-      {"... and nothing was typed meanwhile", "ls{lost}{pause}\nx{pause}\n{pause}\n", "a:lsx\n"},
+      {"... and nothing was typed meanwhile", "ls{lost}{pause}\nx{pause}\n{pause}\n", "a:ls\n"},
       {"an input method needs several keys", "ls{lost}{pause}{compose}{compose}y", "a:lsy"},
       {"nor does a held key", "lsx{lost}{pause}{held x}y\n", "a:lsx"},
       {"something covers the notice", "ls{lost}{drawn}{covered}{pause}{seen again}{drawn}x",
@@ -172,7 +172,7 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       // A loss stays with its terminal.
       {"a choice begins anew", "ls{lost}{step}make\n{b}", "a:ls<1> b:make\n"},
       {"back again", "ls{lost}{step}{b}x{step}y\n{a}z\n{pause}w", "a:ls<1>w b:x<1>"},
-      {"for one that never came", "{choose}x{never}yy{a}z", "a:z"},
+      {"for one that never came", "{choose}x{never}yy{seen again}{a}z", "a:z"},
       {"what waited was left", "rm{break} -r{choose}x{b}{choose}y{a}", "a:rm b:x"},
 
       // Something comes in front.
@@ -202,7 +202,7 @@ TEST(Typing, OnlyItsOwnAnswerEndsAChoice) {
 
 TEST(Typing, TheNoticeSaysWhatToDo) {
   Typing typing;
-  typing.arrive({}, {});
+  typing.arrive({}, true, {});
   EXPECT_EQ(typing.notice(), std::nullopt);
   typing.lose("Снимок не вставлен");
   EXPECT_EQ(typing.notice(), "Снимок не вставлен. Последний ввод мог не дойти.");
@@ -237,7 +237,7 @@ TEST(Typing, AnEnterIsForWhoeverGotTheLettersOfItsLine) {
       {"... also at their line's end", "", By::StrangeList, "_w_\nls\n", "_y_nnnn"},
       {"... and reads then", "", By::StrangeList, "_w\n_vi\n", "_yn_yyy"},
       {"... or has looked for a row", "", By::StrangeList, "_>>\n", "_yyy"},
-      {"a message takes no letter", "", By::Message, "_cd_\nmake\n", "_yy_nnnnnn"},
+      {"a message takes no letter", "", By::Message, "_cd_\nmake\n", "_nn_nnnnnn"},
       {"... but Enter", "", By::Message, "_\n", "_y"},
   };
   for (const Case& c : cases) {
@@ -247,7 +247,7 @@ TEST(Typing, AnEnterIsForWhoeverGotTheLettersOfItsLine) {
       now += letter == '_' ? 1s : 100ms;
       if (letter == '_') return '_';
       if (letter == '~') {
-        typing.compose(now);
+        typing.press({.pressed_at = now});
         return typing.is_interrupted() ? 'n' : 'y';
       }
       vantor::Keystroke key{.key = std::string(1, letter)};
@@ -261,7 +261,7 @@ TEST(Typing, AnEnterIsForWhoeverGotTheLettersOfItsLine) {
       return 'n';
     };
     for (char letter : c.before) press(letter);
-    typing.interrupt(c.what, true);
+    typing.interrupt(c.what);
     typing.see(Sight::At::Front, now);
     std::string counts;
     for (char letter : c.typed) counts += press(letter);
