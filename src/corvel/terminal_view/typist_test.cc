@@ -125,7 +125,8 @@ class TypingStory : public Story {
 
 TEST(Typist, WhatShellsRunWasTypedForThem) {
   // These have found something.
-  tell_stories<TypingStory>("CORVEL_TYPIST", {27, 83, 87, 107, 3283, 3675, 951666, 1011334});
+  tell_stories<TypingStory>("CORVEL_TYPIST",
+                            {27, 83, 87, 107, 3283, 3675, 30070, 101122, 951666, 1011334});
 }
 
 TEST(Typist, ReadsWhatWasLostInATerminalThatTheyHadLeft) {

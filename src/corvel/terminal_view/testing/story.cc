@@ -44,7 +44,7 @@ void Story::begin_trouble() {
       end(machine);
     });
   };
-  switch (below(5)) {
+  switch (below(6)) {
     case 0:
       machine.stop();
       end_after("stands still", [](FarShells& of) { of.go_on(); });
@@ -64,6 +64,10 @@ void Story::begin_trouble() {
     case 4:
       machine.refuses_pictures = true;
       end_after("stores no pictures", [](FarShells& of) { of.refuses_pictures = false; });
+      break;
+    case 5:
+      machine.kill();
+      end_after("has no brain", [](FarShells& of) { of.start_anew(); });
       break;
   }
   if (!is_over_) typist_.later(time + Milliseconds(below(12'000)), [this] { begin_trouble(); });

@@ -291,6 +291,7 @@ void Typist::call_off() {
   pass(700ms);
   if (look().awaits_other) {
     note("calls it off");
+    for (Line& line : lines_) line.is_called_off |= line.aim == aim_;
     aim_at({});
     press("escape", platform::VK_ESCAPE);
   }
@@ -324,7 +325,8 @@ std::set<std::string> Typist::beside(const std::string& shell, int direction,
     const bool was_away = trouble != troubles_.end() && trouble->second + 1s >= since;
     const std::vector<std::string> there = machine->names();
     for (const std::string& name : machine->all_names()) {
-      const bool is_newer = opened_.at(name) >= since;
+      const auto opened = opened_.find(name);
+      const bool is_newer = opened == opened_.end() || opened->second >= since;
       const bool has_ended = std::ranges::count(there, name) == 0;
       places.push_back({name, was_away || is_newer || has_ended});
     }
@@ -428,6 +430,8 @@ void Typist::judge(const std::string& shell, std::string line) {
     fault = "which nobody typed";
   } else if (const auto aimed = aimed_at(typed->aim); !aimed.contains(shell)) {
     fault = fmt::format("which was typed for {}", fmt::join(aimed, " or "));
+  } else if (typed->is_called_off) {
+    fault = "which was called off";
   } else if (++typed->runs > 1) {
     fault = "once more";
   }

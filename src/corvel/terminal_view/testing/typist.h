@@ -115,11 +115,13 @@ class Typist {
     base::Instant since;
     /// A terminal that wasn't there yet.
     bool is_new = false;
+    friend bool operator==(const Aim&, const Aim&) = default;
   };
   struct Line {
     std::string text;
     Aim aim;
     int runs = 0;
+    bool is_called_off = false;
   };
 
   void settle();
