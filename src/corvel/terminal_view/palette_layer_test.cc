@@ -580,6 +580,7 @@ TEST_F(TwoServers, ThatOneIsLostIsToldUntilItIsBackThoughNoTerminalIsOpen) {
 TEST_F(TwoServers, WhenTheShownOneIsLostTheOtherOneIsListed) {
   open();
   terminal.worker.connected->connection->shut_down();
+  ASSERT_TRUE(terminal.worker.connected->connection->wait_lost(std::chrono::seconds(10)));
   terminal.worker.events.send({WorkerEvent::Failed{"Связь потеряна"}});
   EXPECT_THAT(desk.seen(), HasSubstr("Работа"));
   EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна"));
