@@ -81,15 +81,16 @@ void JumpModel::apply_query(std::string_view query) {
 std::optional<JumpRow> JumpModel::match(size_t entry) const {
   constexpr uint8_t not_together = 3;
   const JumpHaystack& haystack = haystacks_[entry];
-  const bool is_near = entries_[entry].connection == active_connection_;
-  JumpRow row{.meant = normalized_.name.look_at(entries_[entry].row, is_near, shown_space),
-              .entry = entry};
+  JumpRow row{.entry = entry};
   for (const base::SearchWord& term : normalized_.terms) {
     std::optional<JumpMatch> best = haystack.best_field(term);
     if (!best) return {};
     row.rank_sum += best->rank;
     row.worst_rank = std::max(row.worst_rank, best->rank);
   }
+  const JumpEntry& pane = entries_[entry];
+  row.meant = normalized_.name.look_at(pane.row, pane.server_label,
+                                       pane.connection == active_connection_, shown_space);
   if (!normalized_.is_phrase()) return row;
   if (std::optional<JumpMatch> phrase = haystack.phrase_field(normalized_.text)) {
     row.rank_sum = 0;

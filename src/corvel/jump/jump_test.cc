@@ -147,6 +147,15 @@ TEST(JumpModel, AWholeNameLeadsToTheNearestPaneThatHasIt) {
   EXPECT_EQ(shown(jump), "p5 [p3] ") << "the user went there";
 }
 
+TEST(JumpModel, WhatAProgramCallsItselfComesBehindNames) {
+  JumpEntry titled = pane("p1", "2"), named = pane("p2", "shell");
+  titled.row.title_sources = std::make_shared<PaneTitles>(PaneTitles{.stripped = "2"});
+  named.row.tab_label = "2";
+  JumpModel jump = model({titled, named});
+  jump.append_text("2");
+  EXPECT_EQ(shown(jump), "[p2] p1 ");
+}
+
 TEST(JumpModel, FavoritesOfTheActiveConnectionComeFirstAndNothingTwice) {
   JumpModel jump =
       model({pane("p1", ""), pane("p2", "", there), pane("p3", ""), pane("p1", ""), pane("p2", "")},

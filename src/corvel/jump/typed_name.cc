@@ -1,22 +1,49 @@
 #include "corvel/jump/typed_name.h"
 
+#include "base/search_words.h"
 #include "base/trim.h"
 #include "base/unicode/letter_case.h"
 
 namespace corvel {
 
-TypedName::TypedName(std::string_view typed) : name_(base::to_lower(base::trim(typed))) {}
-
-bool TypedName::is(std::string_view name) const {
-  name = base::trim(name);
-  // No letter is more than three times as long in upper case, and titles can have any length.
-  return name.size() <= 3 * name_.size() && base::to_lower(name) == name_;
+TypedName::TypedName(std::string_view typed) {
+  for (const base::SearchWord& word : base::search_words(base::to_lower(typed)))
+    words_ += (words_.empty() ? " " : "") + word.text + ' ';
 }
 
-Meant TypedName::look_at(const ProjectedRow& pane, bool is_near, const PaneSpace& shown) const {
-  if (name_.empty() || (!is(pane.title) && !is(pane.tab_label))) return Meant::Found;
-  if (!is_near || pane.instance_uuid != shown.instance_uuid) return Meant::Elsewhere;
-  return pane.space_id == shown.space_id ? Meant::InShownSpace : Meant::OnShownServer;
+/// Takes the whole name out of the words. False where it isn't there.
+static bool take_name(std::string& words, std::string_view name) {
+  name = base::trim(name);
+  // No letter is more than three times as long in upper case, and titles can have any length.
+  if (name.empty() || name.size() > 3 * words.size()) return false;
+  const std::string folded = base::to_lower(name);
+  size_t at = words.find(folded);
+  while (at != std::string::npos && (words[at - 1] != ' ' || words[at + folded.size()] != ' '))
+    at = words.find(folded, at + 1);
+  if (at == std::string::npos) return false;
+  words.erase(at, folded.size() + 1);
+  return true;
+}
+
+Meant TypedName::look_at(const ProjectedRow& pane, std::string_view server, bool is_near,
+                         const PaneSpace& shown) const {
+  if (words_.empty()) return Meant::Found;
+  const PaneTitles* titles = pane.title_sources.get();
+  const bool is_named = !titles || (pane.title != titles->title && pane.title != titles->stripped);
+  std::string left = words_;
+  bool has_name = take_name(left, pane.tab_label);
+  if (is_named) has_name |= take_name(left, pane.title);
+  take_name(left, pane.space_label);
+  take_name(left, server);
+  const auto other_words = static_cast<size_t>(std::ranges::count(left, ' ') - 1);
+  const bool is_titled = !is_named && take_name(left, pane.title);
+  if (left.size() == words_.size()) return Meant::Found;
+  is_near = is_near && pane.instance_uuid == shown.instance_uuid;
+  return {.other_words = other_words,
+          .is_untitled = !is_titled,
+          .is_elsewhere = !is_near,
+          .is_unnamed = !has_name,
+          .is_in_other_space = !is_near || pane.space_id != shown.space_id};
 }
 
 }  // namespace corvel

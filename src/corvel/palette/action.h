@@ -9,7 +9,6 @@
 #include "corvel/backend/slot_id.h"
 #include "corvel/palette/control.h"
 #include "corvel/palette/row_key.h"
-#include "corvel/palette/server_row_key.h"
 #include "headless/records/place.h"
 
 namespace corvel {
@@ -63,7 +62,7 @@ struct PaletteAction {
     Page page;
   };
 
-  // ---- The sessions of one server ----
+  // ---- The sessions ----
 
   struct Pick {
     RowKey row;
@@ -79,9 +78,6 @@ struct PaletteAction {
     Source source;
     RowTarget target;
   };
-
-  // ---- Of one or of several ----
-
   struct CreateSpace {
     SlotId server = SlotId::None;
     Source source;
@@ -90,9 +86,6 @@ struct PaletteAction {
     SlotId server = SlotId::None;
     Source source;
     std::string space;
-  };
-  struct PickOfServers {
-    ServerRowKey row;
   };
 
   // ---- The open form ----
@@ -104,7 +97,7 @@ struct PaletteAction {
   };
 
   std::variant<Focus, ShowPage, Pick, ToggleNames, ExpandAll, OpenMenu, CreateSpace, CreateTab,
-               PickOfServers, Form, PaletteEffect::SetFavorite, PaletteEffect::FleetRefresh,
+               Form, PaletteEffect::SetFavorite, PaletteEffect::FleetRefresh,
                PaletteEffect::FleetSelect, PaletteEffect::FleetTogglePool, PaletteEffect::Command,
                AppearanceChoice, Speech>
       what;

@@ -11,44 +11,19 @@ namespace corvel {
 using Status = PaletteStatus;
 
 Palette::Palette(PaletteMemory memory) : top(memory.top), remembered_(std::move(memory)) {
-  servers_.set_collapsed(remembered_.collapsed_servers);
+  sessions_.set_collapsed_servers(remembered_.collapsed_servers);
 }
 
 PaletteMemory Palette::memory() const {
-  PaletteMemory memory{
-      .expanded = sessions_.expanded(), .collapsed_servers = servers_.collapsed(), .top = top};
+  PaletteMemory memory{.expanded = sessions_.expanded(),
+                       .collapsed_servers = sessions_.collapsed_servers(),
+                       .top = top};
   if (const ProjectedSession* session = sessions_.session())
     memory.instance_uuid = session->source.instance_uuid;
   // Without the filter the user looks for what they had found with it.
   if (sessions_.words().empty()) return memory;
-  if (std::optional<AnyRowKey> row = selected_key()) memory.top = {*std::move(row), 0};
+  if (const std::optional<RowKey>& row = sessions_.selected_key()) memory.top = {*row, 0};
   return memory;
-}
-
-// ---- Rows of the list that is shown ----
-
-size_t Palette::row_count() const {
-  return servers_.is_open() ? servers_.rows().size() : sessions_.rows().size();
-}
-
-std::optional<size_t> Palette::selected_row() const {
-  return servers_.is_open() ? servers_.selected() : sessions_.selected();
-}
-
-AnyRowKey Palette::row_key(size_t row) const {
-  if (servers_.is_open()) return servers_.key(servers_.rows()[row]);
-  return sessions_.key(sessions_.rows()[row]);
-}
-
-std::optional<AnyRowKey> Palette::selected_key() const {
-  std::optional<size_t> row = selected_row();
-  return row ? std::optional(row_key(*row)) : std::nullopt;
-}
-
-std::optional<size_t> Palette::find_row(const AnyRowKey& key) const {
-  if (const auto* of_servers = std::get_if<ServerRowKey>(&key))
-    return servers_.is_open() ? servers_.find(*of_servers) : std::nullopt;
-  return servers_.is_open() ? std::nullopt : sessions_.find(std::get<RowKey>(key));
 }
 
 // ---- What is to be read ----
@@ -61,24 +36,20 @@ std::optional<PaletteMessage> Palette::message() const {
     return PaletteMessage{*settings_error_, true};
   if (status.kind != Status::Kind::None) return PaletteMessage{status.text, is_error};
 
-  auto is_session = [](const SessionRow& row) { return row.is_branch() || row.is_pane(); };
-  if (!servers_.is_open() && sessions_.words().empty() &&
-      std::ranges::none_of(sessions_.rows(), is_session)) {
+  if (sessions_.words().empty() && std::ranges::all_of(sessions_.rows(), &SessionRow::is_command)) {
     return PaletteMessage{"На сервере пока нет сессий. Выберите «Новая сессия» или «Серверы».",
                           false};
   }
-  const bool is_cleared =
-      servers_.is_open() ? row_count() > 0 && !selected_row() : sessions_.is_cleared();
-  if (is_cleared)
+  if (sessions_.is_cleared())
     return PaletteMessage{"Выбор сброшен. Нажмите ↑ или ↓ либо выберите строку мышью.", false};
-  if (row_count() > 0) return std::nullopt;
+  if (!sessions_.rows().empty()) return std::nullopt;
   return PaletteMessage{"Совпадений нет. Измените запрос.", false};
 }
 
 std::string Palette::server_caption() const {
   const std::string& label = sessions_.server_label();
   std::string caption = label.empty() ? "Сервер" : label;
-  if (servers_.is_open() && pooled_servers > 1)
+  if (sessions_.has_several() && pooled_servers > 1)
     caption += fmt::format(" · пул: {}", pooled_servers);
   return caption;
 }
@@ -100,7 +71,7 @@ void Palette::set_source(SlotId server, std::string target, std::optional<PaneKe
   if (!goes_on) request_.finish(is_unconfirmed ? request_.status() : Status());
   if (is_other) {
     sessions_.set_server_label({});
-    sessions_.show({.target = std::move(target)}, std::move(active));
+    sessions_.show({.slot = server, .target = std::move(target)}, std::move(active));
   } else {
     sessions_.set_active(std::move(active));
   }
@@ -176,13 +147,13 @@ bool changes_session(const ManageRequest& request) {
 
 }  // namespace
 
-bool Palette::take_contents(SessionList::Contents contents, std::optional<PaneKey> active) {
+bool Palette::take_sessions(ConnectedServer server, std::optional<PaneKey> active) {
   const ProjectedSession* before = sessions_.session();
-  const ProjectedSession* now = contents.session.get();
-  if (contents.target != sessions_.target() || (before && now && is_older(*now, *before)))
+  const ProjectedSession* now = server.session.get();
+  if (server.target != sessions_.target() || (before && now && is_older(*now, *before)))
     return false;
-  if (!now && !are_consistent(contents.panes)) {
-    sessions_.show({.target = sessions_.target()}, std::move(active));
+  if (!now && !are_consistent(server.panes)) {
+    sessions_.show({.slot = server_, .target = sessions_.target()}, std::move(active));
     request_.finish();
     show_list_error("Список содержит несовместимые идентификаторы mux. Обновите его.");
     return false;
@@ -193,17 +164,18 @@ bool Palette::take_contents(SessionList::Contents contents, std::optional<PaneKe
       open_form(PaletteForm::Message{*std::move(change)}, server_);
   }
   const bool is_first = !before && now && now->source.instance_uuid == remembered_.instance_uuid;
-  const std::optional<AnyRowKey> selected = selected_key();
+  const std::optional<RowKey> selected = sessions_.selected_key();
   // First, so that the shown terminal has a row that can be selected.
   if (is_first && sessions_.expanded().empty()) sessions_.restore_expanded(remembered_.expanded);
-  sessions_.show(std::move(contents), std::move(active));
-  if (selected_key() != selected) scroll_to(Scroll::ToSelection);
+  server.slot = server_;
+  sessions_.show(std::move(server), std::move(active));
+  if (sessions_.selected_key() != selected) scroll_to(Scroll::ToSelection);
   return true;
 }
 
-void Palette::show_sessions(SessionList::Contents contents, std::optional<PaneKey> active,
+void Palette::show_sessions(ConnectedServer server, std::optional<PaneKey> active,
                             std::string_view note) {
-  if (!take_contents(std::move(contents), std::move(active))) return;
+  if (!take_sessions(std::move(server), std::move(active))) return;
   // Whoever leaves a terminal for a new one hears of the old one's end meanwhile.
   const bool goes_on = request_.is_opening() && may_be_answered();
   if ((!note.empty() && !goes_on) || (!request_.is_idle() && !may_be_answered()))
@@ -218,7 +190,7 @@ bool Palette::may_be_answered() const {
   if (const auto* operation = request_.pending<PaletteRequest::Operation>())
     return sessions_.is_current(operation->request.source);
   if (const auto* open = request_.pending<PaletteRequest::Open>())
-    return sessions_.find_pane(open->pane.pane_id) != nullptr;
+    return sessions_.find_pane(server_, open->pane.pane_id) != nullptr;
   const auto* create = request_.pending<PaletteRequest::Create>();
   // Without panes nobody knew which brain it was.
   return create && (create->instance_uuid.empty() || sessions_.panes().empty() ||
@@ -242,31 +214,13 @@ void Palette::settle_request(std::string_view note) {
   }
 }
 
-void Palette::show_servers(std::vector<ConnectedServer> servers, ServerTree::Active active) {
-  const bool was_open = servers_.is_open();
-  const std::optional<AnyRowKey> before = selected_key();
-  sessions_.set_shown_space(active.space);
-  servers_.show(std::move(servers), std::move(active));
-  servers_.set_filter(sessions_.words());
-  // Enter still goes where it did while only one was listed.
-  const std::optional<RowKey>& selected = sessions_.selected_key();
-  const PaneKey* pane = selected ? selected->pane() : nullptr;
-  if (pane && !was_open)
-    servers_.select({.server = server_, .pane = pane->pane_id}, sessions_.meant());
-  if (selected_key() != before) scroll_to(Scroll::ToSelection);
+void Palette::show_servers(std::vector<ConnectedServer> servers, SessionList::Active active) {
+  const std::optional<RowKey> selected = sessions_.selected_key();
+  sessions_.show_servers(std::move(servers), std::move(active));
+  if (sessions_.selected_key() != selected) scroll_to(Scroll::ToSelection);
 }
 
 // ---- Answers ----
-
-/// The pane of a server, as far as its list is known here.
-const ProjectedRow* Palette::find_pane(SlotId server, std::string_view pane_id) const {
-  if (server == server_) return sessions_.find_pane(pane_id);
-  const ConnectedServer* other = servers_.find_server(server);
-  if (!other || !other->session) return nullptr;
-  const std::vector<ProjectedRow>& panes = other->session->rows;
-  auto found = std::ranges::find(panes, pane_id, &ProjectedRow::pane_id);
-  return found == panes.end() ? nullptr : &*found;
-}
 
 void Palette::apply(const Source& source, ManageOutcome outcome, uint64_t stamp) {
   const auto* operation = request_.pending<PaletteRequest::Operation>();
@@ -286,7 +240,7 @@ void Palette::conclude(const ManageRequest&, SlotId, ManageOutcome::Failed& fail
 
 void Palette::conclude(const ManageRequest& asked, SlotId server, ManageOutcome::Created& created) {
   if (!creates_terminal(asked)) return refuse_answer();
-  const ProjectedRow* pane = find_pane(server, created.pane_id);
+  const ProjectedRow* pane = sessions_.find_pane(server, created.pane_id);
   if (!pane) return show_list_error("Созданная панель отсутствует в снимке. Обновите список.");
   folder_notice_ = created.unavailable_folder
                        ? fmt::format("Папка {} недоступна. Открыта {}", *created.unavailable_folder,

@@ -8,8 +8,7 @@
 //
 // Its parts are tried by themselves:
 //
-//   session_list.h      the sessions of one server, and the filter
-//   server_tree.h       those of all servers, where there are several
+//   session_list.h      the sessions, and the filter
 //   palette_request.h   the request under way, and the line that tells of it
 //   palette_form.h      the open form
 //   machines.h          the machines behind the server
@@ -25,7 +24,6 @@
 #include <string>
 #include <string_view>
 #include <utility>
-#include <variant>
 #include <vector>
 
 #include "base/result.h"
@@ -33,14 +31,10 @@
 #include "corvel/palette/machines.h"
 #include "corvel/palette/palette_form.h"
 #include "corvel/palette/palette_request.h"
-#include "corvel/palette/server_tree.h"
 #include "corvel/palette/session_list.h"
 #include "corvel/settings/session_settings_file.h"
 
 namespace corvel {
-
-/// In whichever list is shown.
-using AnyRowKey = std::variant<RowKey, ServerRowKey>;
 
 /// How the list was left. The next palette begins with it.
 struct PaletteMemory {
@@ -49,7 +43,7 @@ struct PaletteMemory {
   std::set<RowTarget> expanded;
   std::set<SlotId> collapsed_servers;
   struct Place {
-    AnyRowKey row;
+    RowKey row;
     /// How much of it lies above the edge, in logical pixels.
     float offset = 0;
   };
@@ -76,16 +70,9 @@ class Palette {
 
   // ---- What is to be seen ----
 
-  /// The server whose sessions are listed. While several are connected, `servers` takes the place
-  /// of its list.
+  /// The server that the window works with.
   SlotId server() const { return server_; }
   const SessionList& sessions() const { return sessions_; }
-  const ServerTree& servers() const { return servers_; }
-  // Of the list that is shown.
-  size_t row_count() const;
-  std::optional<size_t> selected_row() const;
-  AnyRowKey row_key(size_t row) const;
-  std::optional<size_t> find_row(const AnyRowKey& key) const;
 
   const PaletteRequest& request() const { return request_; }
   /// Null where none is open.
@@ -122,8 +109,7 @@ class Palette {
 
   // ---- What the servers say ----
 
-  /// From now on the sessions of this server are listed. `active` is the pane that the window
-  /// shows.
+  /// From now on the window works with this server. `active` is the pane that it shows.
   void set_source(SlotId server, std::string target, std::optional<PaneKey> active);
   /// The same for a server that is being connected to.
   void await_connection(SlotId server);
@@ -137,9 +123,8 @@ class Palette {
 
   /// The sessions as they are now. `note` says why a list has taken the place of a terminal; it is
   /// empty where they have only changed.
-  void show_sessions(SessionList::Contents contents, std::optional<PaneKey> active,
-                     std::string_view note);
-  void show_servers(std::vector<ConnectedServer> servers, ServerTree::Active active);
+  void show_sessions(ConnectedServer server, std::optional<PaneKey> active, std::string_view note);
+  void show_servers(std::vector<ConnectedServer> servers, SessionList::Active active);
   /// The answer to a change that was asked for.
   void apply(const Source& source, ManageOutcome outcome, uint64_t stamp);
   /// Whether a terminal that has just opened is what the user waits for.
@@ -168,8 +153,6 @@ class Palette {
 
   /// Gives what is left for the window to do.
   std::optional<PaletteEffect> act(PaletteAction action);
-  /// To the terminal that the window shows; none where there is nothing to go back to.
-  std::optional<PaletteEffect> return_to_session();
   /// Goes into the filter, or into the form that wants a name.
   void type(std::string_view text);
   void delete_char();
@@ -203,9 +186,9 @@ class Palette {
   PaletteAction favorite_toggle_action(const PaneKey& pane) const;
   /// Chooses the machine.
   std::optional<PaletteAction> machine_action(size_t row) const;
-  // Of a row among several servers.
-  std::optional<PaletteAction> create_space_action(const ServerRow& row) const;
-  std::optional<PaletteAction> create_tab_action(const ServerRow& row) const;
+  // Where the row is.
+  std::optional<PaletteAction> create_space_action(const SessionRow& row) const;
+  std::optional<PaletteAction> create_tab_action(const SessionRow& row) const;
   /// What Left and Right do where there is something to choose.
   std::optional<PaletteAction> settings_step_action(bool right) const;
 
@@ -228,14 +211,12 @@ class Palette {
   std::optional<PaletteEffect> carry_out(PaletteAction::OpenMenu& menu);
   std::optional<PaletteEffect> carry_out(PaletteAction::CreateSpace& create);
   std::optional<PaletteEffect> carry_out(PaletteAction::CreateTab& create);
-  std::optional<PaletteEffect> carry_out(PaletteAction::PickOfServers& pick);
   std::optional<PaletteEffect> carry_out(PaletteAction::Form& step);
   std::optional<PaletteEffect> carry_out(AppearanceChoice& choice);
   std::optional<PaletteEffect> carry_out(Speech& choice);
 
   std::optional<PaletteEffect> create_session();
   std::optional<PaletteEffect> detach();
-  std::optional<PaletteEffect> toggle_or_open(const RowKey& row);
   PaletteEffect open_pane(SlotId server, PaneKey pane);
   std::optional<PaletteEffect> say_asleep();
   template <class F>
@@ -253,15 +234,11 @@ class Palette {
   bool is_there(const AppearanceChoice& choice, const Surroundings& around) const;
   bool is_there(Speech choice, const Surroundings& around) const;
   std::optional<PaletteAction> press(Button button) const;
-  std::optional<PaletteAction> create_space_action() const;
-  std::optional<PaletteAction> create_tab_action() const;
 
-  std::optional<AnyRowKey> selected_key() const;
-  bool take_contents(SessionList::Contents contents, std::optional<PaneKey> active);
+  bool take_sessions(ConnectedServer server, std::optional<PaneKey> active);
   bool may_be_answered() const;
   bool awaits_elsewhere(SlotId server) const;
   void settle_request(std::string_view note);
-  const ProjectedRow* find_pane(SlotId server, std::string_view pane_id) const;
   void conclude(const ManageRequest& asked, SlotId server, ManageOutcome::Created& created);
   void conclude(const ManageRequest& asked, SlotId server, ManageOutcome::Planned& planned);
   void conclude(const ManageRequest& asked, SlotId server, ManageOutcome::Renamed& renamed);
@@ -273,7 +250,6 @@ class Palette {
 
   SlotId server_ = SlotId::None;
   SessionList sessions_;
-  ServerTree servers_;
   PaletteRequest request_;
   std::optional<PaletteForm> form_;
   /// Of the change that was asked for last, until it is on its way.

@@ -84,7 +84,6 @@ template <class F>
 void Palette::change_filter(F change) {
   const bool was_filtering = !sessions_.words().empty();
   change();
-  servers_.set_filter(sessions_.words());
   const bool is_emptied = was_filtering && sessions_.words().empty();
   scroll_to(is_emptied ? Scroll::ToMemory : Scroll::ToSelection);
 }
@@ -93,18 +92,13 @@ void Palette::move_selection(int64_t step) {
   if (!is_ready()) return;
   focus_ = Button::Filter;
   request_.acknowledge();
-  servers_.is_open() ? servers_.move_selection(step) : sessions_.move_selection(step);
+  sessions_.move_selection(step);
   scroll_to(Scroll::ToSelection);
 }
 
 void Palette::expand_selected(bool expand) {
   if (!is_ready()) return;
-  const ServerRow* row = servers_.selected_row();
-  if (!servers_.is_open()) {
-    sessions_.expand_selected(expand);
-  } else if (row && row->kind == ServerRow::Kind::Server && servers_.is_expanded(*row) != expand) {
-    servers_.toggle(servers_.server_of(*row).slot);
-  }
+  sessions_.expand_selected(expand);
   scroll_to(Scroll::ToSelection);
 }
 
@@ -115,14 +109,20 @@ PaletteEffect Palette::send(FarCommand command) {
 // ---- Rows ----
 
 Effect Palette::carry_out(PaletteAction::Pick& pick) {
-  if (!is_ready() || page_ != Page::Sessions || !sessions_.find(pick.row)) return std::nullopt;
+  const std::optional<size_t> row = sessions_.find(pick.row);
+  if (!is_ready() || page_ != Page::Sessions || !row) return std::nullopt;
   focus_ = Button::Filter;
   request_.acknowledge();
-  const auto* command = std::get_if<RowKey::Command>(&pick.row.what);
-  if (command) return *command == RowKey::Command::New ? create_session() : detach();
-  if (const auto* pane = std::get_if<RowKey::Pane>(&pick.row.what))
-    return open_pane(server_, pane->pane);
-  return toggle_or_open(pick.row);
+  if (const RowKey::Command* command = pick.row.command())
+    return *command == RowKey::Command::New ? create_session() : detach();
+  sessions_.select(pick.row);
+  scroll_to(Scroll::ToSelection);
+  const SessionRow picked = sessions_.rows()[*row];  // toggle() makes the rows anew
+  const PaneNode* leaf = sessions_.server_of(picked).leaf(picked);
+  if (leaf && leaf->hidden) return say_asleep();
+  if (const PaneKey* pane = pick.row.pane()) return open_pane(pick.row.server, *pane);
+  sessions_.toggle(picked);
+  return std::nullopt;
 }
 
 Effect Palette::create_session() {
@@ -141,19 +141,6 @@ Effect Palette::detach() {
   return send({FarCommand::Detach{}});
 }
 
-Effect Palette::toggle_or_open(const RowKey& row) {
-  sessions_.select(row);
-  scroll_to(Scroll::ToSelection);
-  if (const RowKey::Branch* branch = row.branch()) {
-    const SessionRow& shown = sessions_.rows()[*sessions_.selected()];
-    sessions_.set_expanded(branch->target, !sessions_.is_expanded(shown));
-    return std::nullopt;
-  }
-  const auto& leaf = std::get<RowKey::Leaf>(row.what);
-  if (!sessions_.find_pane(leaf.pane.pane_id)) return say_asleep();
-  return open_pane(server_, leaf.pane);
-}
-
 PaletteEffect Palette::open_pane(SlotId server, PaneKey pane) {
   PaletteEffect effect{PaletteEffect::OpenPane{server, pane.pane_id}};
   request_.begin(PaletteRequest::Open{std::move(pane)}, server, "Открытие сессии…");
@@ -166,20 +153,6 @@ Effect Palette::say_asleep() {
   return std::nullopt;
 }
 
-Effect Palette::carry_out(PaletteAction::PickOfServers& pick) {
-  std::optional<size_t> row = servers_.find(pick.row);
-  if (!is_ready() || page_ != Page::Sessions || !row) return std::nullopt;
-  focus_ = Button::Filter;
-  request_.acknowledge();
-  servers_.select(pick.row);
-  scroll_to(Scroll::ToSelection);
-  const ServerRow picked = servers_.rows()[*row];  // toggle() makes the rows anew
-  if (picked.kind == ServerRow::Kind::Server) servers_.toggle(pick.row.server);
-  if (picked.kind != ServerRow::Kind::Pane) return std::nullopt;
-  if (!servers_.runs(picked)) return say_asleep();
-  return open_pane(pick.row.server, servers_.pane_key(picked));
-}
-
 Effect Palette::carry_out(PaletteAction::ToggleNames& toggle) {
   if (!is_ready() || page_ != Page::Sessions) return std::nullopt;
   sessions_.select_pane(toggle.pane);
@@ -187,18 +160,12 @@ Effect Palette::carry_out(PaletteAction::ToggleNames& toggle) {
   return std::nullopt;
 }
 
-Effect Palette::return_to_session() {
-  if (!is_ready() || !sessions_.active()) return std::nullopt;
-  return open_pane(server_, *sessions_.active());
-}
-
 // ---- Changing a session ----
 
 /// Null where nobody knows it now.
 const ProjectedSession* Palette::session_of(SlotId server) const {
-  if (server == server_) return sessions_.session();
-  const ConnectedServer* other = servers_.find_server(server);
-  return other ? other->session.get() : nullptr;
+  const ConnectedServer* known = sessions_.find_server(server);
+  return known ? known->session.get() : nullptr;
 }
 
 PaletteEffect Palette::submit_operation(decltype(ManageRequest::what) what, SlotId server,
@@ -240,15 +207,13 @@ Effect Palette::carry_out(PaletteAction::CreateSpace& create) {
 
 Effect Palette::carry_out(PaletteAction::CreateTab& create) {
   if (!may_change(create.server, create.source)) return std::nullopt;
-  if (!servers_.is_open()) {
-    RowKey space{RowKey::Branch{create.source, {create.space, std::nullopt}}};
-    if (sessions_.find(space)) sessions_.select(space);
-  }
+  RowKey space{create.server, RowKey::Branch{create.source, {create.space, std::nullopt}}};
+  if (sessions_.find(space)) sessions_.select(space);
   return submit_operation(ManageRequest::CreateTab{create.space}, create.server, create.source);
 }
 
 Effect Palette::carry_out(PaletteAction::OpenMenu& menu) {
-  RowKey row{RowKey::Branch{menu.source, menu.target}};
+  RowKey row{server_, RowKey::Branch{menu.source, menu.target}};
   if (!may_change(server_, menu.source) || !sessions_.find(row)) return std::nullopt;
   sessions_.select(row);
   open_form(PaletteForm::GroupMenu{menu.target}, server_);
@@ -261,11 +226,11 @@ void Palette::open_form(decltype(PaletteForm::body) body, SlotId server) {
   focus_ =
       std::holds_alternative<PaletteForm::NameEntry>(body) ? Button::Filter : Button::DialogCancel;
   const ProjectedSession* session = session_of(server);
-  const ConnectedServer* other = server == server_ ? nullptr : servers_.find_server(server);
+  const ConnectedServer* known = sessions_.find_server(server);
   form_.emplace(PaletteForm{.body = std::move(body),
                             .server = server,
                             .instance_uuid = session ? session->source.instance_uuid : "",
-                            .server_label = other ? other->label : sessions_.server_label()});
+                            .server_label = known ? known->label : sessions_.server_label()});
 }
 
 std::optional<SpaceTab> Palette::find_form_target(const RowTarget& target) const {

@@ -65,12 +65,11 @@ bool Palette::chooses_machine() const {
 std::vector<Button> Palette::toolbar_controls(const Surroundings& around) const {
   std::vector<Button> controls{Button::Servers};
   if (!request_.is_idle()) return controls;
-  if (servers_.is_open()) {
-    const ServerRow* row = servers_.selected_row();
-    if (!row || !servers_.server_of(*row).session) return controls;
-    if (!around.is_compact || row->kind == ServerRow::Kind::Server)
-      controls.push_back(Button::NewSpace);
-    if (servers_.space_of(*row)) controls.push_back(Button::NewTab);
+  if (sessions_.has_several()) {
+    const SessionRow* row = sessions_.selected_row();
+    const bool has_button = !around.is_compact || (row && row->kind == SessionRow::Kind::Server);
+    if (has_button && press(Button::NewSpace)) controls.push_back(Button::NewSpace);
+    if (press(Button::NewTab)) controls.push_back(Button::NewTab);
     return controls;
   }
   const std::optional<RowKey>& selected = sessions_.selected_key();
@@ -215,19 +214,20 @@ std::optional<PaletteAction> Palette::press(Button button) const {
   using Command = PaletteEffect::Command;
   const ProjectedSession* session = sessions_.session();
   const std::optional<RowKey>& selected = sessions_.selected_key();
+  const SessionRow* row = sessions_.selected_row();
   switch (button) {
-    case Button::Filter:
-      if (const ServerRow* row = servers_.selected_row()) {
-        // A server without terminals has nothing to unfold.
-        const bool is_empty = row->kind == ServerRow::Kind::Server && row->panes == 0;
-        if (auto create = is_empty ? create_space_action(*row) : std::nullopt) return create;
-        return PaletteAction{PaletteAction::PickOfServers{servers_.key(*row)}};
-      }
-      if (servers_.is_open() || !sessions_.selected()) return std::nullopt;
-      return PaletteAction{
-          PaletteAction::Pick{sessions_.key(sessions_.rows()[*sessions_.selected()])}};
-    case Button::NewSpace: return create_space_action();
-    case Button::NewTab: return create_tab_action();
+    case Button::Filter: {
+      if (!row) return std::nullopt;
+      // A server without terminals has nothing to unfold.
+      const bool is_empty = row->kind == SessionRow::Kind::Server && row->counts.panes == 0;
+      if (auto create = is_empty ? create_space_action(*row) : std::nullopt) return create;
+      return PaletteAction{PaletteAction::Pick{sessions_.key(*row)}};
+    }
+    case Button::NewSpace:
+      if (row) return create_space_action(*row);
+      if (!session) return std::nullopt;
+      return PaletteAction{PaletteAction::CreateSpace{server_, session->source}};
+    case Button::NewTab: return row ? create_tab_action(*row) : std::nullopt;
     case Button::ExpandAll:
     case Button::CollapseAll:
       if (!session) return std::nullopt;
@@ -256,36 +256,17 @@ PaletteAction Palette::favorite_toggle_action(const PaneKey& pane) const {
   return {PaletteEffect::SetFavorite{pane, !sessions_.is_favorite(pane)}};
 }
 
-std::optional<PaletteAction> Palette::create_space_action() const {
-  if (servers_.is_open()) {
-    const ServerRow* row = servers_.selected_row();
-    return row ? create_space_action(*row) : std::nullopt;
-  }
-  if (!sessions_.session()) return std::nullopt;
-  return PaletteAction{PaletteAction::CreateSpace{server_, sessions_.session()->source}};
-}
-
-std::optional<PaletteAction> Palette::create_space_action(const ServerRow& row) const {
-  const ConnectedServer& server = servers_.server_of(row);
+std::optional<PaletteAction> Palette::create_space_action(const SessionRow& row) const {
+  const ConnectedServer& server = sessions_.server_of(row);
   if (!server.session) return std::nullopt;
   return PaletteAction{PaletteAction::CreateSpace{server.slot, server.session->source}};
 }
 
-std::optional<PaletteAction> Palette::create_tab_action() const {
-  if (servers_.is_open()) {
-    const ServerRow* row = servers_.selected_row();
-    return row ? create_tab_action(*row) : std::nullopt;
-  }
-  const SpaceNode* space = sessions_.selected_space();
-  if (!space) return std::nullopt;
-  return PaletteAction{PaletteAction::CreateTab{server_, sessions_.session()->source, space->id}};
-}
-
-std::optional<PaletteAction> Palette::create_tab_action(const ServerRow& row) const {
-  const SpaceNode* space = servers_.space_of(row);
-  if (!space) return std::nullopt;
-  const ConnectedServer& server = servers_.server_of(row);
-  return PaletteAction{PaletteAction::CreateTab{server.slot, server.session->source, space->id}};
+std::optional<PaletteAction> Palette::create_tab_action(const SessionRow& row) const {
+  if (!row.is_in_tree()) return std::nullopt;
+  const ConnectedServer& server = sessions_.server_of(row);
+  return PaletteAction{
+      PaletteAction::CreateTab{server.slot, server.session->source, server.space(row).id}};
 }
 
 // ---- Left and Right ----

@@ -361,13 +361,15 @@ TEST(Palette, WithSeveralServersItOpensAndCreatesOnAnyOfThem) {
     std::vector<ConnectedServer> servers{
         {.slot = here, .label = "Локально", .target = "local", .session = sample_session(work)},
         {.slot = there, .label = "work", .target = "local", .session = other}};
-    story.palette.show_servers(std::move(servers), {here, "p1"});
+    story.palette.show_servers(std::move(servers), {here, sample_pane("p1")});
   };
   connect();
   story.palette.type("htop");
   EXPECT_EQ(story.press(Button::Filter), "open p1 of 2");
   story.palette.show_list_error("not running");
   EXPECT_EQ(story.message(), "! not running");
+  EXPECT_EQ(story.press(Button::Filter), "") << "it has to be chosen anew";
+  story.palette.move_selection(1);
   EXPECT_EQ(story.press(Button::NewTab), "create tab in s1 there");
   other = sample_session("Дом[: htop ssh~ | 2: bash]");
   connect();
@@ -375,6 +377,7 @@ TEST(Palette, WithSeveralServersItOpensAndCreatesOnAnyOfThem) {
   EXPECT_TRUE(story.palette.awaits(sample_pane("p3")));
   story.palette.lose_connection(there, "gone");
   EXPECT_EQ(story.message(), unconfirmed + " gone");
+  story.palette.move_selection(1);
   story.press(Button::NewSpace);
   EXPECT_EQ(story.palette.form()->server_label, "work");
   story.palette.type("X");
@@ -387,7 +390,7 @@ TEST(Palette, WhenWhatWasFoundIsGoneEnterOpensNothingElse) {
     story.palette.show_servers(
         {{.slot = here, .label = "A", .target = "local", .session = sample_session("X[1: 12]")},
          {.slot = there, .label = "B", .target = "local", .session = sample_session(other)}},
-        {here, "p1"});
+        {here, sample_pane("p1")});
   };
   show("X[1: 1 | 2: 2]");
   story.palette.type("2");
@@ -415,9 +418,9 @@ TEST(Palette, UnfoldsAServerThatTheLastOneLeftFolded) {
   palette.show_servers({{.slot = here, .label = "Локально", .session = sample_session(work)},
                         {.slot = there, .label = "work", .session = sample_session("Дом[: htop]")}},
                        {});
-  EXPECT_EQ(palette.row_count(), 3u);
-  palette.act({PaletteAction::PickOfServers{{.server = here}}});
-  EXPECT_EQ(palette.row_count(), 10u);
+  EXPECT_EQ(palette.sessions().rows().size(), 3u);
+  palette.act({PaletteAction::Pick{{.server = here}}});
+  EXPECT_EQ(palette.sessions().rows().size(), 10u);
 }
 
 // ---- The focus ----
@@ -581,7 +584,7 @@ TEST(Palette, TheNextOneBeginsWhereTheLastOneEnded) {
   story.palette.type("vim");
   memory = story.palette.memory();
   ASSERT_TRUE(memory.top);
-  EXPECT_EQ(std::get<RowKey>(memory.top->row).pane()->pane_id, "p2") << "what was found";
+  EXPECT_EQ(memory.top->row.pane()->pane_id, "p2") << "what was found";
 }
 
 }  // namespace

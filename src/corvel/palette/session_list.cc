@@ -10,6 +10,7 @@
 #include "base/trim.h"
 #include "base/unicode/graphemes.h"
 #include "base/unicode/letter_case.h"
+#include "corvel/palette/server_rows.h"
 
 namespace corvel {
 
@@ -17,57 +18,90 @@ using ListRowKind = SessionRow::Kind;
 
 // ---- What there is ----
 
-void SessionList::show(Contents contents, std::optional<PaneKey> active) {
-  contents_ = std::move(contents);
-  active_ = std::move(active);
-  search_.reset();
-  rebuild(Lost::Clears);
+void SessionList::show(ConnectedServer server, std::optional<PaneKey> active) {
+  server.label = std::move(own_.label);
+  server.paused = std::move(own_.paused);
+  own_ = std::move(server);
+  active_.server = own_.slot;
+  follow(std::move(active));
+  rebuild();
 }
 
 void SessionList::set_active(std::optional<PaneKey> pane) {
-  if (pane == active_) return;
-  active_ = std::move(pane);
-  rebuild(Lost::TakesAnother);  // only "Отсоединиться" may have gone
+  if (pane == active_.pane) return;
+  follow(std::move(pane));
+  rebuild();
 }
 
-void SessionList::set_shown_space(PaneSpace space) {
-  if (space == shown_space_) return;
-  shown_space_ = std::move(space);
-  select_typed_name();
+void SessionList::show_servers(std::vector<ConnectedServer> servers, Active active) {
+  if (servers.size() < 2) servers.clear();
+  for (ConnectedServer& server : servers) {
+    auto same = std::ranges::find(listed(), server.session, &ConnectedServer::session);
+    if (server.session && same != listed().end()) server.texts = same->texts;
+  }
+  const bool had_several = has_several();
+  servers_ = std::move(servers);
+  active_.server = active.server;
+  active_.space = std::move(active.space);
+  follow(std::move(active.pane));
+  if (has_several() != had_several) {
+    selection_.shows_names = false;
+    select_anew();
+  }
+  rebuild();
 }
 
 void SessionList::set_paused(PausedMarks paused) {
-  if (paused == paused_) return;
-  paused_ = std::move(paused);
-  rebuild(Lost::Clears);
+  if (paused == own_.paused) return;
+  own_.paused = std::move(paused);
+  rebuild();
 }
 
 void SessionList::set_favorites(std::set<PaneKey> favorites) {
   if (favorites == favorites_) return;
   favorites_ = std::move(favorites);
-  rebuild(Lost::Clears);
+  rebuild();
 }
 
-std::span<const ProjectedRow> SessionList::panes() const {
-  return session() ? session()->rows : contents_.panes;
+const ConnectedServer* SessionList::find_server(SlotId slot) const {
+  if (slot == own_.slot) return &own_;
+  auto found = std::ranges::find(servers_, slot, &ConnectedServer::slot);
+  return found == servers_.end() ? nullptr : &*found;
 }
 
-const ProjectedRow* SessionList::find_pane(std::string_view pane_id) const {
-  auto found = std::ranges::find(panes(), pane_id, &ProjectedRow::pane_id);
-  return found == panes().end() ? nullptr : &*found;
+const ProjectedRow* SessionList::find_pane(SlotId server, std::string_view pane_id) const {
+  const ConnectedServer* known = find_server(server);
+  if (!known) return nullptr;
+  auto found = std::ranges::find(known->running(), pane_id, &ProjectedRow::pane_id);
+  return found == known->running().end() ? nullptr : &*found;
+}
+
+bool SessionList::is_active(const SessionRow& row) const {
+  const ConnectedServer& server = server_of(row);
+  if (server.slot != active_.server) return false;
+  return row.kind == ListRowKind::Server ||
+         (row.is_pane() && active_.pane && server.pane(row).pane_id == active_.pane->pane_id);
 }
 
 // ---- Rows ----
 
-void SessionList::rebuild(Lost lost) {
-  if (!words_.empty() && !search_)
-    search_ = session() ? SessionSearch(*session()) : SessionSearch(contents_.panes);
+void SessionList::rebuild() {
+  make_rows();
+  find_selected();
+}
+
+void SessionList::make_rows() {
+  ++generation_;
+  if (has_several()) {
+    rows_ = build_server_rows(servers_, words_, expansion_.collapsed_servers);
+    return;
+  }
   if (session()) {
     rows_ = build_session_tree_rows({.session = *session(),
                                      .words = words_,
-                                     .search = search_ ? &*search_ : nullptr,
+                                     .search = words_.empty() ? nullptr : &own_.search(),
                                      .left = words_.all(),
-                                     .paused = paused_,
+                                     .paused = own_.paused,
                                      .favorites = favorites_},
                                     expansion_);
   } else {
@@ -75,13 +109,11 @@ void SessionList::rebuild(Lost lost) {
     add_panes();
   }
   add_commands();
-  ++generation_;
-  repair_selection(lost);
 }
 
 void SessionList::add_panes() {
-  for (uint32_t i = 0; i < contents_.panes.size(); ++i) {
-    if (words_.empty() || words_.left_by(search_->pane(i), words_.all()) == 0)
+  for (uint32_t i = 0; i < own_.panes.size(); ++i) {
+    if (words_.empty() || words_.left_by(own_.search().pane(i), words_.all()) == 0)
       rows_.push_back({.kind = ListRowKind::Pane, .pane = i});
   }
   if (favorites_.empty()) return;
@@ -95,58 +127,68 @@ void SessionList::add_commands() {
     return std::ranges::any_of(names, [&](std::string_view name) { return name.contains(typed); });
   };
   if (is_found({"новая сессия", "new session"})) rows_.push_back({.kind = ListRowKind::New});
-  if (active_ && is_found({"отсоединиться", "detach (leave process running)"}))
+  if (active_.pane && is_found({"отсоединиться", "detach (leave process running)"}))
     rows_.push_back({.kind = ListRowKind::Detach});
 }
 
-const ProjectedRow& SessionList::pane_of(const SessionRow& row) const {
-  return row.kind == ListRowKind::Pane ? contents_.panes[row.pane]
-                                       : tab_of(row).panes[row.pane].row;
-}
-
 RowKey SessionList::key(const SessionRow& row) const {
-  auto pane_key = [&] {
-    const ProjectedRow& pane = pane_of(row);
-    return PaneKey{contents_.target, pane.instance_uuid, pane.pane_id};
+  const ConnectedServer& server = server_of(row);
+  auto branch = [&](std::optional<std::string> tab) {
+    return RowKey::Branch{server.session->source, {server.space(row).id, std::move(tab)}};
   };
   switch (row.kind) {
-    case ListRowKind::Space:
-      return {RowKey::Branch{session()->source, {space_of(row).id, std::nullopt}}};
-    case ListRowKind::Tab:
-      return {RowKey::Branch{session()->source, {space_of(row).id, tab_of(row).id}}};
+    case ListRowKind::Server: return {server.slot, RowKey::Server{}};
+    case ListRowKind::Space: return {server.slot, branch(std::nullopt)};
+    case ListRowKind::Tab: return {server.slot, branch(server.tab(row).id)};
     case ListRowKind::Leaf:
-      return {RowKey::Leaf{session()->source, {space_of(row).id, tab_of(row).id}, pane_key()}};
-    case ListRowKind::Pane: return {RowKey::Pane{pane_key()}};
-    case ListRowKind::New: return {RowKey::Command::New};
+    case ListRowKind::Pane: {
+      const ProjectedRow& pane = server.pane(row);
+      return {server.slot, PaneKey{server.target, pane.instance_uuid, pane.pane_id}};
+    }
+    case ListRowKind::New: return {server.slot, RowKey::Command::New};
     case ListRowKind::Detach: break;
   }
-  return {RowKey::Command::Detach};
+  return {server.slot, RowKey::Command::Detach};
 }
 
 bool SessionList::is(const SessionRow& row, const RowKey& key) const {
   // Most rows are told apart by their ids, without making a key.
+  const ConnectedServer& server = server_of(row);
+  if (server.slot != key.server) return false;
   if (const PaneKey* pane = key.pane()) {
-    if (!row.is_pane() || pane_of(row).pane_id != pane->pane_id) return false;
+    if (!row.is_pane() || server.pane(row).pane_id != pane->pane_id) return false;
   } else if (const RowKey::Branch* branch = key.branch()) {
-    if (!row.is_branch() || space_of(row).id != branch->target.space) return false;
+    if (!row.is_branch() || server.space(row).id != branch->target.space) return false;
   }
   return this->key(row) == key;
 }
 
-std::optional<size_t> SessionList::find(const RowKey& key) const {
-  auto found = std::ranges::find_if(rows_, [&](const SessionRow& row) { return is(row, key); });
+template <class F>
+std::optional<size_t> SessionList::find_first(F is_wanted) const {
+  auto found = std::ranges::find_if(rows_, is_wanted);
   if (found == rows_.end()) return std::nullopt;
   return static_cast<size_t>(found - rows_.begin());
+}
+
+std::optional<size_t> SessionList::find(const RowKey& key) const {
+  return find_first([&](const SessionRow& row) { return is(row, key); });
 }
 
 // ---- What they say ----
 
 std::string SessionList::title(const SessionRow& row) const {
+  const ConnectedServer& server = server_of(row);
   switch (row.kind) {
-    case ListRowKind::Space: return space_title(space_of(row));
-    case ListRowKind::Tab: return tab_title(space_of(row), row.tab);
+    case ListRowKind::Server: return server.label;
+    case ListRowKind::Space: return space_title(server.space(row));
+    case ListRowKind::Tab: {
+      std::string text = tab_title(server.space(row), row.tab);
+      if (!has_several()) return text;
+      text += fmt::format(" ({})", row.counts.panes);
+      return is_paused(row) ? fmt::format("‖ {} · Пауза", text) : text;
+    }
     case ListRowKind::Leaf:
-    case ListRowKind::Pane: return pane_of(row).title;
+    case ListRowKind::Pane: return server.pane(row).title;
     case ListRowKind::New: return "Новая сессия";
     case ListRowKind::Detach: break;
   }
@@ -154,9 +196,11 @@ std::string SessionList::title(const SessionRow& row) const {
 }
 
 std::string SessionList::detail(const SessionRow& row) const {
+  if (has_several()) return detail_among_servers(row);
   switch (row.kind) {
+    case ListRowKind::Server: break;
     case ListRowKind::Space: {
-      const SpaceNode& space = space_of(row);
+      const SpaceNode& space = own_.space(row);
       std::string panes = pane_count_caption(row.counts);
       if (has_plain_tab(space)) return fmt::format("{} · {}", space.id, panes);
       std::string tabs = row.counts.shown_tabs < space.tabs.size()
@@ -165,10 +209,10 @@ std::string SessionList::detail(const SessionRow& row) const {
       return fmt::format("{} · вкладки: {} · {}", space.id, tabs, panes);
     }
     case ListRowKind::Tab:
-      return fmt::format("{} · {}", tab_of(row).id, pane_count_caption(row.counts));
-    case ListRowKind::Leaf: return leaf_detail(row);
+      return fmt::format("{} · {}", own_.tab(row).id, pane_count_caption(row.counts));
+    case ListRowKind::Leaf: return pane_detail(row, own_.pane(row).pane_id);
     case ListRowKind::Pane: {
-      const std::string& directory = pane_of(row).directory;
+      const std::string& directory = own_.pane(row).directory;
       if (!is_paused(row)) return directory;
       return directory.empty() ? "‖ Пауза" : fmt::format("‖ Пауза · {}", directory);
     }
@@ -178,45 +222,37 @@ std::string SessionList::detail(const SessionRow& row) const {
   return "Процесс продолжит работу";
 }
 
-std::string SessionList::leaf_detail(const SessionRow& row) const {
-  const PaneNode& pane = tab_of(row).panes[row.pane];
-  std::string text = pane.row.pane_id;
-  auto add = [&](std::string_view part) { text.append(" · ").append(part); };
-  if (key(row).pane() && active_ == *key(row).pane()) add("Сейчас");
+std::string SessionList::detail_among_servers(const SessionRow& row) const {
+  if (row.kind == ListRowKind::Tab) return {};
+  if (row.is_pane()) {
+    const SpaceNode* space = row.is_in_tree() ? &server_of(row).space(row) : nullptr;
+    return pane_detail(row, space && has_one_pane(*space) ? space->label : "");
+  }
+  std::string panes = pane_count_caption(row.counts);
+  return is_active(row) ? panes + " · активный" : panes;
+}
+
+std::string SessionList::pane_detail(const SessionRow& row, std::string text) const {
+  const PaneNode* leaf = server_of(row).leaf(row);
+  auto add = [&](std::string_view part) {
+    if (!text.empty() && !part.empty()) text += " · ";
+    text += part;
+  };
+  if (is_active(row)) add("Сейчас");
   if (is_paused(row)) add("‖ Пауза");
-  if (pane.open) add("●");
-  add(session_state_word(pane.state));
-  if (!pane.row.directory.empty()) add(pane.row.directory);
+  if (leaf && leaf->open) add("●");
+  add(session_state_word(leaf ? std::string_view(leaf->state) : "idle"));
+  add(server_of(row).pane(row).directory);
   return text;
 }
 
 std::string SessionList::new_session_detail() const {
-  const std::string_view server =
-      server_label_.empty() ? "Сервер" : std::string_view(server_label_);
+  const std::string_view server = own_.label.empty() ? "Сервер" : std::string_view(own_.label);
   if (!session()) return std::string(server);
-  const ProjectedRow* here = active_ ? find_pane(active_->pane_id) : nullptr;
+  const ProjectedRow* here = active_.pane ? find_pane(own_.slot, active_.pane->pane_id) : nullptr;
   if (!here) return fmt::format("{} · Space Corvel", server);
   return fmt::format("Текущая панель · {} · {} · {}", here->space_label, here->space_id,
                      here->directory);
-}
-
-bool SessionList::is_expanded(const SessionRow& row) const {
-  RowTarget target{space_of(row).id};
-  if (row.kind == ListRowKind::Tab) target.tab = tab_of(row).id;
-  return expansion_.is_expanded(target, !words_.empty());
-}
-
-bool SessionList::is_paused(const SessionRow& row) const {
-  switch (row.kind) {
-    case ListRowKind::Space: return paused_.spaces.contains(space_of(row).id);
-    case ListRowKind::Tab:
-    case ListRowKind::Leaf: return paused_.has(space_of(row).id, tab_of(row).id);
-    case ListRowKind::Pane: {
-      const ProjectedRow& pane = pane_of(row);
-      return paused_.has(pane.space_id, pane.tab_id.empty() ? pane.pane_id : pane.tab_id);
-    }
-    default: return false;
-  }
 }
 
 // ---- The filter ----
@@ -244,126 +280,181 @@ void SessionList::filter_changed() {
   if (words.words == words_.words) return;
   words_ = std::move(words);
   expansion_.collapsed_in_filter.clear();
-  Lost lost = Lost::TakesAnother;
+  make_rows();
   if (!was_filtering) {
     held_ = std::exchange(selection_, {});
-  } else if (words_.empty() && held_) {
-    selection_ = *std::exchange(held_, {});
-    lost = Lost::Clears;
+  } else if (words_.empty()) {
+    selection_ = std::exchange(held_, {});
+    select_anew();
+  } else {
+    selection_.meant = Meant::Found;
+    if (selection_.key && !find(*selection_.key)) selection_.key.reset();
   }
-  selection_.meant = Meant::Found;
-  rebuild(lost);
+  find_selected();
 }
 
 // ---- The selection ----
 
-void SessionList::repair_selection(Lost lost) {
-  selected_ = selection_.key ? find(*selection_.key) : std::nullopt;
-  if (!selected_ && selection_.key && lost == Lost::Clears) clear_selection();
-  if (!selected_ && !selection_.is_cleared) {
-    selected_ = default_row();
-    selection_ = {.meant = selection_.meant};
-    if (selected_) selection_.key = key(rows_[*selected_]);
+/// The rows are others than before, but what Enter leads to stays the same.
+void SessionList::find_selected() {
+  selected_ = selection_.key ? find_shown(*selection_.key) : std::nullopt;
+  if (selection_.key && !selected_) {
+    // Nothing takes the place of what has gone, but for a command that can't be given any more.
+    const bool was_command = selection_.key->command();
+    selection_ = {};
+    if (!was_command) clear_selection();
   }
-  if (!selected_) selected_ = only_choice();
+  const bool has_only_choice = !selected_ && (selected_ = only_choice());
+  if (!selected_ && !is_cleared()) selected_ = default_row();
+  if (selected_ && !has_only_choice) selection_.key = key(rows_[*selected_]);
   select_typed_name();
 }
 
+/// Another terminal may have come behind the list.
+void SessionList::follow(std::optional<PaneKey> active) {
+  const bool has_come = active && active != active_.pane;
+  active_.pane = std::move(active);
+  if (has_come) select_anew();
+}
+
+/// Unless the user has chosen something, or typed.
+void SessionList::select_anew() {
+  if (words_.empty() && selection_.meant != Meant::Chosen) selection_ = {};
+}
+
 void SessionList::select_typed_name() {
+  if (words_.empty()) return;
   const std::optional<size_t> before = selected_;
-  auto look_at = [this](size_t row) {
-    return rows_[row].is_pane() ? words_.name.look_at(pane_of(rows_[row]), true, shown_space_)
-                                : Meant::Found;
+  auto look_at = [this](size_t index) {
+    const SessionRow& row = rows_[index];
+    if (!row.is_pane()) return Meant::Found;
+    const ConnectedServer& server = server_of(row);
+    return words_.name.look_at(server.pane(row), server.label, server.slot == active_.server,
+                               active_.space);
   };
   select_meant(rows_.size(), look_at, selected_, selection_.meant);
   if (selected_ != before) selection_ = {.key = key(rows_[*selected_]), .meant = selection_.meant};
 }
 
 std::optional<size_t> SessionList::only_choice() const {
-  const bool is_alone =
-      session() && session()->spaces.empty() && !rows_.empty() && rows_[0].kind == ListRowKind::New;
-  return is_alone ? std::optional<size_t>(0) : std::nullopt;
+  auto is_empty = [](const ConnectedServer& server) {
+    return server.session && server.session->spaces.empty();
+  };
+  if (!std::ranges::all_of(listed(), is_empty)) return std::nullopt;
+  return find_first(
+      [this](const SessionRow& row) { return row.kind == ListRowKind::New || is_active(row); });
 }
 
 std::optional<size_t> SessionList::default_row() const {
-  auto find_kind = [this](std::initializer_list<ListRowKind> kinds) -> std::optional<size_t> {
-    auto found = std::ranges::find_if(rows_, [&](const SessionRow& row) {
-      return std::ranges::find(kinds, row.kind) != kinds.end();
-    });
-    if (found == rows_.end()) return std::nullopt;
-    return static_cast<size_t>(found - rows_.begin());
-  };
-  if (!words_.empty()) {
-    std::optional<size_t> leaf = find_kind({ListRowKind::Leaf});
-    return leaf || rows_.empty() ? leaf : 0;
-  }
-  std::optional<size_t> active = active_ ? find_shown(*active_) : std::nullopt;
-  return active ? active : find_kind({ListRowKind::Pane, ListRowKind::Space, ListRowKind::Tab});
+  std::optional<size_t> row;
+  if (words_.empty() && active_.pane) row = find_shown({active_.server, *active_.pane});
+  // One server's groups are folded until somebody looks into them.
+  if (!row && (has_several() || !words_.empty())) row = find_first(&SessionRow::is_pane);
+  if (row) return row;
+  return find_first([this](const SessionRow& row) { return !words_.empty() || !row.is_command(); });
 }
 
-std::optional<size_t> SessionList::find_shown(const PaneKey& pane) const {
-  if (std::optional<size_t> row = find_pane_row(pane)) return row;
-  const ProjectedRow* folded = session() ? find_pane(pane.pane_id) : nullptr;
-  if (!folded || folded->instance_uuid != pane.instance_uuid) return std::nullopt;
-  auto find_group = [&](std::optional<std::string> tab) {
-    return find({RowKey::Branch{session()->source, {folded->space_id, std::move(tab)}}});
-  };
-  std::optional<size_t> tab = find_group(folded->tab_id);
-  return tab ? tab : find_group(std::nullopt);
-}
-
-std::optional<size_t> SessionList::find_pane_row(const PaneKey& pane) const {
-  auto found = std::ranges::find_if(rows_, [&](const SessionRow& row) {
-    return row.is_pane() && pane_of(row).pane_id == pane.pane_id && *key(row).pane() == pane;
+/// Its row, or that of the folded group which hides it. None where it has gone.
+std::optional<size_t> SessionList::find_shown(const RowKey& key) const {
+  std::optional<size_t> row = find(key);
+  const PaneKey* pane = key.pane();
+  const ProjectedRow* hidden = row || !pane ? nullptr : find_pane(key.server, pane->pane_id);
+  if (!hidden || hidden->instance_uuid != pane->instance_uuid) return row;
+  return find_first([&](const SessionRow& row) {
+    const ConnectedServer& server = server_of(row);
+    if (server.slot != key.server || !can_toggle(row) || is_expanded(row)) return false;
+    return row.kind == ListRowKind::Server ||
+           (server.space(row).id == hidden->space_id &&
+            (row.kind == ListRowKind::Space || server.tab(row).id == hidden->tab_id));
   });
-  if (found == rows_.end()) return std::nullopt;
-  return static_cast<size_t>(found - rows_.begin());
 }
 
 void SessionList::clear_selection() {
-  selection_ = {.is_cleared = true};
+  selection_ = {.is_cleared = true, .meant = Meant::Chosen};
   selected_ = only_choice();
 }
 
 void SessionList::select(const RowKey& key) {
-  selection_ = {.key = key};
+  selection_ = {.key = key, .meant = Meant::Chosen};
   selected_ = find(key);
 }
 
 void SessionList::move_selection(int64_t step) {
-  if (step == 0 || rows_.empty()) return;
-  const auto last = static_cast<int64_t>(rows_.size()) - 1;
-  int64_t to = selected_ ? static_cast<int64_t>(*selected_) + step : step < 0 ? last : 0;
-  selected_ = static_cast<size_t>(std::clamp<int64_t>(to, 0, last));
-  selection_ = {.key = key(rows_[*selected_])};
+  // Among several servers a tab is only a heading, and whoever types looks for a pane.
+  const bool only_panes = !words_.empty() && find_first(&SessionRow::is_pane);
+  auto can_be_selected = [&](const SessionRow& row) {
+    return !has_several() || (only_panes ? row.is_pane() : row.kind != ListRowKind::Tab);
+  };
+  if (step == 0) return;
+  const int64_t direction = step < 0 ? -1 : 1;
+  const auto count = static_cast<int64_t>(rows_.size());
+  int64_t row = selected_ ? static_cast<int64_t>(*selected_) : step < 0 ? count : -1;
+  std::optional<size_t> to = selected_;
+  for (int64_t left = selected_ ? std::abs(step) : 1; left > 0;) {
+    row += direction;
+    if (row < 0 || row >= count) break;
+    if (!can_be_selected(rows_[static_cast<size_t>(row)])) continue;
+    to = static_cast<size_t>(row);
+    --left;
+  }
+  if (to) select(key(rows_[*to]));
 }
 
 void SessionList::select_pane(const PaneKey& pane) {
-  std::optional<size_t> row = find_pane_row(pane);
-  if (!row) return;
-  bool is_same = selected_ == row;
-  selection_ = {.key = key(rows_[*row]), .shows_names = !is_same || !selection_.shows_names};
-  selected_ = row;
+  const RowKey key{own_.slot, pane};
+  if (!find(key)) return;
+  const bool had_names = selection_.key == key && selection_.shows_names;
+  select(key);
+  selection_.shows_names = !had_names;
 }
 
 std::optional<SessionList::Names> SessionList::names() const {
-  if (!selection_.shows_names || !selected_) return std::nullopt;
-  const ProjectedRow* pane = find_pane(pane_of(rows_[*selected_]).pane_id);
+  const SessionRow* row = selected_row();
+  if (!selection_.shows_names || !row || !row->is_pane()) return std::nullopt;
+  const ProjectedRow* pane = find_pane(own_.slot, own_.pane(*row).pane_id);
   if (!pane) return std::nullopt;
   return Names{pane->title, pane->tab_label, pane->space_label};
 }
 
 const SpaceNode* SessionList::selected_space() const {
-  if (!session() || !selected_) return nullptr;
-  const SessionRow& row = rows_[*selected_];
-  return row.is_in_tree() ? &space_of(row) : nullptr;
+  const SessionRow* row = selected_row();
+  return row && row->is_in_tree() ? &server_of(*row).space(*row) : nullptr;
 }
 
 // ---- Groups ----
 
+bool SessionList::is_expanded(const SessionRow& row) const {
+  const ConnectedServer& server = server_of(row);
+  if (row.kind == ListRowKind::Server)
+    return !words_.empty() || !expansion_.collapsed_servers.contains(server.slot);
+  RowTarget target{server.space(row).id};
+  if (row.kind == ListRowKind::Tab) target.tab = server.tab(row).id;
+  return expansion_.is_expanded(target, !words_.empty());
+}
+
+void SessionList::toggle(const SessionRow& row) {
+  if (!can_toggle(row)) return;
+  const RowKey key = this->key(row);
+  if (const RowKey::Branch* branch = key.branch())
+    return set_expanded(branch->target, !is_expanded(row));
+  std::set<SlotId> collapsed = expansion_.collapsed_servers;
+  if (collapsed.erase(key.server) == 0) collapsed.insert(key.server);
+  set_collapsed_servers(std::move(collapsed));
+}
+
+/// Among several servers only those open and close, and only while nothing is typed.
+bool SessionList::can_toggle(const SessionRow& row) const {
+  return has_several() ? row.kind == ListRowKind::Server && words_.empty() : row.is_branch();
+}
+
+void SessionList::set_collapsed_servers(std::set<SlotId> servers) {
+  expansion_.collapsed_servers = std::move(servers);
+  rebuild();
+}
+
 void SessionList::set_expanded(const RowTarget& target, bool expanded) {
   mark_expanded(target, expanded);
-  rebuild(Lost::Clears);
+  rebuild();
 }
 
 void SessionList::mark_expanded(const RowTarget& target, bool expanded) {
@@ -383,15 +474,15 @@ void SessionList::expand_all(bool expanded) {
     for (const TabNode& tab : space.tabs) mark_expanded({space.id, tab.id}, expanded);
   }
   if (const SpaceNode* space = expanded ? nullptr : selected_space())
-    selection_ = {.key = RowKey{RowKey::Branch{session()->source, {space->id, std::nullopt}}}};
-  rebuild(Lost::Clears);
+    selection_.key = {own_.slot, RowKey::Branch{session()->source, {space->id, std::nullopt}}};
+  rebuild();
 }
 
 void SessionList::expand_selected(bool expand) {
-  if (!selected_ || !rows_[*selected_].is_in_tree()) return;
+  if (!selected_) return;
   const SessionRow row = rows_[*selected_];
-  if (row.is_branch() && is_expanded(row) != expand)
-    return set_expanded(selection_.key->branch()->target, expand);
+  if (can_toggle(row) && is_expanded(row) != expand) return toggle(row);
+  if (has_several() || !row.is_in_tree()) return;
   if (expand) {
     const size_t next = *selected_ + 1;
     bool goes_in = row.is_branch() && next < rows_.size() && rows_[next].is_in_tree() &&
@@ -399,14 +490,15 @@ void SessionList::expand_selected(bool expand) {
     if (goes_in) move_selection(1);
     return;
   }
-  RowTarget parent{space_of(row).id};
-  if (row.kind == ListRowKind::Leaf && !has_plain_tab(space_of(row))) parent.tab = tab_of(row).id;
-  select({RowKey::Branch{session()->source, std::move(parent)}});
+  const SpaceNode& space = own_.space(row);
+  RowTarget parent{space.id};
+  if (row.kind == ListRowKind::Leaf && !has_plain_tab(space)) parent.tab = own_.tab(row).id;
+  select({own_.slot, RowKey::Branch{session()->source, std::move(parent)}});
 }
 
 void SessionList::restore_expanded(std::set<RowTarget> expanded) {
   expansion_.expanded = std::move(expanded);
-  rebuild(Lost::Clears);
+  rebuild();
 }
 
 }  // namespace corvel

@@ -1,5 +1,12 @@
-// The sessions of one server as rows: its spaces, tabs and panes, and two commands. What is typed
-// leaves only what matches, and one row is selected.
+// All sessions in one list: a single server is a tree, with two commands below it (session_rows.h),
+// and several have a heading each (server_rows.h). What is typed leaves only what matches, and one
+// row is selected. For that there are the same rules, however many servers there are:
+//
+// - Until the user chooses, it is the shown terminal, also one that comes behind the list.
+// - What they type selects the terminal that they mean (jump/typed_name.h). Once it is deleted they
+//   are back at what they had chosen before.
+// - It stays the same thing wherever that moves to. Nothing takes the place of what has gone: Enter
+//   leads nowhere until they choose again.
 //
 //   list.show({.target = "local", .session = session}, {});
 //   list.type("проект");
@@ -27,48 +34,54 @@ class SessionList {
  public:
   // ---- What there is. Each change makes the rows anew ----
 
-  struct Contents {
-    /// The key of the server.
-    std::string target;
-    /// Null where only the panes are known.
-    std::shared_ptr<const ProjectedSession> session;
-    std::vector<ProjectedRow> panes = {};
-  };
-  /// `active` is the pane that the window shows.
-  void show(Contents contents, std::optional<PaneKey> active);
-  /// The user's name for the server.
-  void set_server_label(std::string label) { server_label_ = std::move(label); }
+  /// The server that the window works with, but for its label and its pauses. `active` is the pane
+  /// that the window shows.
+  void show(ConnectedServer server, std::optional<PaneKey> active);
+  void set_server_label(std::string label) { own_.label = std::move(label); }
   void set_active(std::optional<PaneKey> pane);
-  /// Where that pane is, or was.
-  void set_shown_space(PaneSpace space);
   void set_paused(PausedMarks paused);
   void set_favorites(std::set<PaneKey> favorites);
 
-  const std::string& target() const { return contents_.target; }
+  /// What the window shows.
+  struct Active {
+    SlotId server = SlotId::None;
+    std::optional<PaneKey> pane = {};
+    /// Where that is, or was.
+    PaneSpace space = {};
+  };
+  /// All that are connected. Where there are several they are listed.
+  void show_servers(std::vector<ConnectedServer> servers, Active active);
+  bool has_several() const { return !servers_.empty(); }
+
+  const std::string& target() const { return own_.target; }
   /// Empty until it is known.
-  const std::string& server_label() const { return server_label_; }
+  const std::string& server_label() const { return own_.label; }
   /// Null where only the panes are known.
-  const ProjectedSession* session() const { return contents_.session.get(); }
+  const ProjectedSession* session() const { return own_.session.get(); }
   /// The brain closes groups, and only as the user saw them.
   bool can_close() const { return session() && session()->safe_close; }
   bool is_current(const Source& source) const { return session() && session()->source == source; }
   /// Those that run.
-  std::span<const ProjectedRow> panes() const;
-  const ProjectedRow* find_pane(std::string_view pane_id) const;
-  const std::optional<PaneKey>& active() const { return active_; }
+  std::span<const ProjectedRow> panes() const { return own_.running(); }
+  const std::optional<PaneKey>& active() const { return active_.pane; }
   const std::set<PaneKey>& favorites() const { return favorites_; }
+  /// Null for one that isn't connected.
+  const ConnectedServer* find_server(SlotId slot) const;
+  /// Null where it doesn't run.
+  const ProjectedRow* find_pane(SlotId server, std::string_view pane_id) const;
 
   // ---- Rows ----
 
   const std::vector<SessionRow>& rows() const { return rows_; }
   /// Grows whenever the rows were made anew.
   uint64_t generation() const { return generation_; }
+  const ConnectedServer& server_of(const SessionRow& row) const { return listed()[row.server]; }
   RowKey key(const SessionRow& row) const;
   std::optional<size_t> find(const RowKey& key) const;
   std::string title(const SessionRow& row) const;
   std::string detail(const SessionRow& row) const;
   bool is_expanded(const SessionRow& row) const;
-  bool is_paused(const SessionRow& row) const;
+  bool is_paused(const SessionRow& row) const { return server_of(row).is_paused(row); }
   bool is_favorite(const PaneKey& pane) const { return favorites_.contains(pane); }
 
   // ---- The filter. It is typed and deleted at its end ----
@@ -81,12 +94,14 @@ class SessionList {
 
   // ---- The selection ----
 
+  /// None where `selected` is nobody's choice.
   const std::optional<RowKey>& selected_key() const { return selection_.key; }
   /// Its row, if it is listed.
   std::optional<size_t> selected() const { return selected_; }
+  /// Null without one.
+  const SessionRow* selected_row() const { return selected_ ? &rows_[*selected_] : nullptr; }
   /// There is none until the user chooses: what was selected is gone, or must be looked at again.
-  bool is_cleared() const { return selection_.is_cleared; }
-  Meant meant() const { return selection_.meant; }
+  bool is_cleared() const { return selection_.is_cleared && !selected_; }
   void clear_selection();
   void select(const RowKey& key);
   /// Stops at the ends.
@@ -105,12 +120,15 @@ class SessionList {
 
   // ---- Groups ----
 
+  void toggle(const SessionRow& row);
   void set_expanded(const RowTarget& target, bool expanded);
   void expand_all(bool expanded);
   /// Opens or closes the selected row, or goes to what it holds, or to what holds it.
   void expand_selected(bool expand);
   const std::set<RowTarget>& expanded() const { return expansion_.expanded; }
   void restore_expanded(std::set<RowTarget> expanded);
+  const std::set<SlotId>& collapsed_servers() const { return expansion_.collapsed_servers; }
+  void set_collapsed_servers(std::set<SlotId> servers);
 
  private:
   struct Selection {
@@ -118,51 +136,55 @@ class SessionList {
     std::optional<RowKey> key = {};
     bool is_cleared = false;
     bool shows_names = false;
-    Meant meant = Meant::Chosen;
+    Meant meant = Meant::Found;
   };
-  /// What becomes of the selection when its row is gone.
-  enum class Lost { Clears, TakesAnother };
 
-  void rebuild(Lost lost);
+  std::span<const ConnectedServer> listed() const {
+    return has_several() ? std::span(servers_) : std::span(&own_, 1);
+  }
+  bool is_active(const SessionRow& row) const;
+
+  void rebuild();
+  void make_rows();
   void add_panes();
   void add_commands();
-  void repair_selection(Lost lost);
-  void select_typed_name();
-  std::optional<size_t> default_row() const;
-  /// A new session, on a server that has none: Enter opens it. It isn't what the user has chosen,
-  /// and sessions that come take its place.
-  std::optional<size_t> only_choice() const;
-  std::optional<size_t> find_pane_row(const PaneKey& pane) const;
-  /// The same, or the group that hides it.
-  std::optional<size_t> find_shown(const PaneKey& pane) const;
   void filter_changed();
+  bool can_toggle(const SessionRow& row) const;
   void mark_expanded(const RowTarget& target, bool expanded);
-  std::string leaf_detail(const SessionRow& row) const;
+  std::string detail_among_servers(const SessionRow& row) const;
+  /// Behind the text.
+  std::string pane_detail(const SessionRow& row, std::string text) const;
   std::string new_session_detail() const;
   bool is(const SessionRow& row, const RowKey& key) const;
-  const SpaceNode& space_of(const SessionRow& row) const { return session()->spaces[row.space]; }
-  const TabNode& tab_of(const SessionRow& row) const { return space_of(row).tabs[row.tab]; }
-  const ProjectedRow& pane_of(const SessionRow& row) const;
+  template <class F>
+  std::optional<size_t> find_first(F is_wanted) const;
 
-  Contents contents_;
-  std::string server_label_;
-  std::optional<PaneKey> active_;
-  PaneSpace shown_space_;
-  PausedMarks paused_;
+  void follow(std::optional<PaneKey> active);
+  void select_anew();
+  void find_selected();
+  void select_typed_name();
+  std::optional<size_t> default_row() const;
+  /// Where there are no sessions at all, Enter leads to a new one. It isn't what the user has
+  /// chosen, and sessions that come take its place.
+  std::optional<size_t> only_choice() const;
+  std::optional<size_t> find_shown(const RowKey& key) const;
+
+  ConnectedServer own_;
+  /// None where there is only one.
+  std::vector<ConnectedServer> servers_;
+  Active active_;
   std::set<PaneKey> favorites_;
   Expansion expansion_;
 
   std::string filter_;
   FilterWords words_;
-  /// Made when somebody types; lasts as long as the contents.
-  std::optional<SessionSearch> search_;
 
   std::vector<SessionRow> rows_;
   uint64_t generation_ = 0;
   Selection selection_;
   std::optional<size_t> selected_;
   /// From before anything was typed.
-  std::optional<Selection> held_;
+  Selection held_;
 };
 
 }  // namespace corvel

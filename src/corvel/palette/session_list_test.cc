@@ -108,7 +108,7 @@ TEST(SessionList, AWholeNameLeadsToItsTerminal) {
                         {"34", "s1", "none"}};
   for (const Case& c : cases) {
     SessionList list = list_of(numbered, sample_pane("p1"));
-    list.set_shown_space({"brain", c.shown_space});
+    list.show_servers({}, {.pane = sample_pane("p1"), .space = {"brain", c.shown_space}});
     list.type(c.typed);
     EXPECT_EQ(selected_pane(list), c.selected) << c.typed << " in " << c.shown_space;
   }
@@ -125,11 +125,34 @@ TEST(SessionList, ANameLeadsToItsTerminalWhenTheListIsLate) {
   EXPECT_EQ(changes_to("A[1: 12]"), "p1") << "nothing is called so yet";
   constexpr char full[] = "A[1: 12 | 2: 2] B[1: 2]";
   EXPECT_EQ(changes_to(full), "p2");
-  list.set_shown_space({"brain", "s2"});
+  list.show_servers({}, {.space = {"brain", "s2"}});
   EXPECT_EQ(selected_pane(list), "p3");
   list.select_pane(sample_pane("p1"));
   EXPECT_EQ(changes_to(full), "p1") << "the user went there";
   EXPECT_EQ(changes_to("A[x: x] B[2: 2]"), "none") << "that is another one";
+}
+
+TEST(SessionList, NamesThatPeopleGaveLeadToTheirTerminal) {
+  const ConnectedServer other{
+      .slot = SlotId{2}, .label = "far", .session = sample_session("C[x: y]")};
+  for (auto [text, typed] : {std::pair("api[2: vim | 1: make]", "api 1"),  // the other one is p1
+                             {"api[2: vim | 1: make]", "ap 1"},
+                             {"web-10[1: x] web-1[1: x]", "web-1"},
+                             {"web-10[1: x] web-1[1: x]", "web-1 1"},
+                             {"A[1: 2 | 2: 1]", "2"}}) {
+    auto session = sample_session(text);
+    ProjectedRow& first = session->spaces[0].tabs[0].panes[0].row;  // its program calls itself so
+    first.title_sources = std::make_shared<PaneTitles>(PaneTitles{.stripped = first.title});
+    std::vector<ConnectedServer> servers{{.target = "local", .session = session}};
+    SessionList list;
+    list.show(servers[0], sample_pane("p1"));
+    for (; servers.size() < 3; servers.push_back(other)) {
+      list.clear_filter();
+      list.show_servers(servers, {.pane = sample_pane("p1"), .space = {"brain", "s1"}});
+      list.type(typed);
+      EXPECT_EQ(selected_pane(list), "p2") << typed << " on " << servers.size();
+    }
+  }
 }
 
 TEST(SessionList, AnEmptiedFilterBringsTheSelectionBack) {

@@ -12,6 +12,32 @@ namespace corvel {
 
 using Kind = SessionRow::Kind;
 
+const SessionSearch& ConnectedServer::search() const {
+  if (!texts) {
+    SessionSearch made = session ? SessionSearch(*session) : SessionSearch(panes);
+    texts = std::make_shared<SessionSearch>(std::move(made));
+  }
+  return *texts;
+}
+
+const PaneNode* ConnectedServer::leaf(const SessionRow& row) const {
+  return row.kind == Kind::Leaf ? &tab(row).panes[row.pane] : nullptr;
+}
+
+const ProjectedRow& ConnectedServer::pane(const SessionRow& row) const {
+  const PaneNode* leaf = this->leaf(row);
+  return leaf ? leaf->row : panes[row.pane];
+}
+
+bool ConnectedServer::is_paused(const SessionRow& row) const {
+  if (row.is_pane()) {
+    const ProjectedRow& pane = this->pane(row);
+    return paused.has(pane.space_id, pane.tab_id.empty() ? pane.pane_id : pane.tab_id);
+  }
+  if (row.kind == Kind::Tab) return paused.has(space(row).id, tab(row).id);
+  return row.kind == Kind::Space && paused.spaces.contains(space(row).id);
+}
+
 bool Expansion::is_expanded(const RowTarget& target, bool is_filtering) const {
   return is_filtering ? !collapsed_in_filter.contains(target) : expanded.contains(target);
 }

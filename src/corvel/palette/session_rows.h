@@ -1,13 +1,17 @@
-// Which rows the tree of a session has: its spaces, tabs and panes, as far as they are expanded and
-// match what is typed. Favourites come first wherever they are.
+// The rows of the list of sessions, and which of them the tree of a single server has: its spaces,
+// tabs and panes, as far as they are expanded and match what is typed. Favourites come first
+// wherever they are. server_rows.h has those of several servers.
 #pragma once
 #include <cstdint>
+#include <memory>
 #include <set>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "corvel/backend/manage_request.h"
+#include "corvel/backend/slot_id.h"
 #include "corvel/palette/session_match.h"
 
 namespace corvel {
@@ -15,6 +19,7 @@ namespace corvel {
 /// Says where its texts are, and has none itself: a session can have thousands of panes.
 struct SessionRow {
   enum class Kind : uint8_t {
+    Server,
     Space,
     Tab,
     Leaf,  // a pane in its tab
@@ -23,7 +28,8 @@ struct SessionRow {
     Detach,
   };
   Kind kind = Kind::Pane;
-  // Places in the session, each in its parent.
+  // Places, each in its parent.
+  uint32_t server = 0;
   uint32_t space = 0;
   uint32_t tab = 0;
   uint32_t pane = 0;
@@ -32,6 +38,34 @@ struct SessionRow {
   bool is_branch() const { return kind == Kind::Space || kind == Kind::Tab; }
   bool is_pane() const { return kind == Kind::Leaf || kind == Kind::Pane; }
   bool is_in_tree() const { return is_branch() || kind == Kind::Leaf; }
+  bool is_command() const { return kind == Kind::New || kind == Kind::Detach; }
+};
+
+struct ConnectedServer {
+  SlotId slot = SlotId::None;
+  /// For the user.
+  std::string label;
+  /// Its target key.
+  std::string target;
+  /// Null where only the panes are known.
+  std::shared_ptr<const ProjectedSession> session;
+  std::vector<ProjectedRow> panes = {};
+  PausedMarks paused = {};
+  /// Made when somebody types; lasts as long as the session.
+  mutable std::shared_ptr<const SessionSearch> texts = {};
+
+  const SessionSearch& search() const;
+  /// Those that run.
+  std::span<const ProjectedRow> running() const { return session ? session->rows : panes; }
+
+  // What one of its rows is about.
+
+  const SpaceNode& space(const SessionRow& row) const { return session->spaces[row.space]; }
+  const TabNode& tab(const SessionRow& row) const { return space(row).tabs[row.tab]; }
+  /// Null for a pane of a session that isn't known.
+  const PaneNode* leaf(const SessionRow& row) const;
+  const ProjectedRow& pane(const SessionRow& row) const;
+  bool is_paused(const SessionRow& row) const;
 };
 
 /// What the user has opened and closed.
@@ -39,6 +73,7 @@ struct Expansion {
   std::set<RowTarget> expanded;
   /// While something is typed all is open but these.
   std::set<RowTarget> collapsed_in_filter;
+  std::set<SlotId> collapsed_servers;
   bool is_expanded(const RowTarget& target, bool is_filtering) const;
 };
 

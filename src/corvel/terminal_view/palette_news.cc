@@ -43,9 +43,9 @@ void PaletteNews::tell_sessions(std::string_view note) const {
   Palette* palette = layer.palette();
   const PaneSlot& slot = connections.current();
   if (!palette || !slot.connected()) return;
-  SessionList::Contents contents{.target = slot.connected()->brain->key, .session = slot.session};
-  if (!slot.session) contents.panes = slot.rows;
-  palette->show_sessions(std::move(contents), live_pane(shown, connections), note);
+  ConnectedServer server{.target = slot.connected()->brain->key, .session = slot.session};
+  if (!slot.session) server.panes = slot.rows;
+  palette->show_sessions(std::move(server), live_pane(shown, connections), note);
 }
 
 static PausedMarks paused_marks(const Pauses& pauses, const PaneSlot& slot) {
@@ -72,10 +72,8 @@ void PaletteNews::tell_servers() const {
       palette->unavailable.push_back({slot->label, connection_caption(*slot)});
     }
   }
-  std::optional<PaneKey> pane = live_pane(shown, connections);
-  palette->show_servers(
-      std::move(servers),
-      {connections.current().id, pane ? std::move(pane->pane_id) : "", space_of(shown)});
+  palette->show_servers(std::move(servers),
+                        {connections.current().id, live_pane(shown, connections), space_of(shown)});
 }
 
 void PaletteNews::tell_pauses() const {

@@ -153,6 +153,9 @@ TEST(Typist, ChoosesNoRowThatHasJustTakenThePlaceOfAnother) {
   EXPECT_EQ(typist.look().front, Typist::Seen::Front::Palette) << typist.look().text;
   typist.pass(1s);
   typist.press("enter", platform::VK_RETURN);
+  EXPECT_EQ(typist.look().front, Typist::Seen::Front::Palette) << "nobody has chosen any";
+  for (int row = 0; row < 3; ++row) typist.press("down", platform::VK_DOWN);  // over its headings
+  typist.press("enter", platform::VK_RETURN);
   EXPECT_EQ(typist.look().shell, "cedar") << typist.look().text;
 }
 

@@ -77,7 +77,7 @@ void frame_with_two_servers(benchmark::State& state) {
   client.with_palette([&](Palette& palette) {
     palette.show_servers({{.slot = here, .label = "A", .target = "local", .session = session},
                           {.slot = there, .label = "B", .target = "local", .session = session}},
-                         {here, "p1"});
+                         {here, PaneKey{"local", "brain", "p1"}});
   });
   for (auto _ : state) {
     client.with_palette([](Palette&) {});

@@ -93,8 +93,8 @@ class KeyPressInPalette {
     } else if (is_enter() || is_press()) {
       act(palette_.activate_focused());
     } else if (is("escape")) {
-      const bool has_names = !palette_.servers().is_open() && palette_.sessions().names();
-      if (!has_names || !toggle_names()) act(PaletteAction{PaletteEffect::Command::Resume});
+      if (!palette_.sessions().names() || !toggle_names())
+        act(PaletteAction{PaletteEffect::Command::Resume});
     } else if (palette_.page() == Page::Appearance) {
       if (!is("left") && !is("right")) return false;
       act(palette_.settings_step_action(is("right")));
@@ -109,7 +109,7 @@ class KeyPressInPalette {
   }
 
   bool for_list() {
-    const bool has_names = !palette_.servers().is_open() && palette_.sessions().names();
+    const bool has_names = palette_.sessions().names().has_value();
     const bool is_at_list =
         palette_.has_focus(Button::Filter) && palette_.sessions().filter().empty();
     const auto page = static_cast<int64_t>(memory_.rows_per_page());
@@ -133,7 +133,7 @@ class KeyPressInPalette {
   bool toggle_names() {
     const std::optional<RowKey>& selected = palette_.sessions().selected_key();
     const PaneKey* pane = selected ? selected->pane() : nullptr;
-    if (!pane || palette_.servers().is_open()) return false;
+    if (!pane || palette_.sessions().has_several()) return false;
     act(PaletteAction{PaletteAction::ToggleNames{*pane}});
     return true;
   }

@@ -82,7 +82,7 @@ struct Shown {
                               .target = "local",
                               .session = sample_session("Дом[: htop ssh~]"),
                               .paused = {.spaces = {"s1"}, .tabs = {}}}},
-                            {here, "p1"});
+                            {here, pane("p1")});
     } else if (state == "flat") {
       palette->show_sessions(
           {.target = "local", .session = {}, .panes = sample_session(sessions)->rows}, pane("p1"),

@@ -274,8 +274,7 @@ Div& branch_row(const FrameRef& frame, size_t index, const RowLook& look) {
   if (is_space) {
     outer.border_t(frame->metrics.hairline).border_color(frame->material.divider());
     std::optional<PaletteAction> create;
-    if (look.is_enabled)
-      create = {PaletteAction::CreateTab{palette.server(), branch.source, branch.target.space}};
+    if (look.is_enabled) create = palette.create_tab_action(row);
     outer.child(create_button(frame, "new-tab",
                               {.what = Creates::Tab,
                                .label = "Tab",
@@ -287,50 +286,31 @@ Div& branch_row(const FrameRef& frame, size_t index, const RowLook& look) {
   return outer.child(more_button(frame, look, branch));
 }
 
-/// Rows come and go, so they are known by what they show.
-vantor::ElementId row_id(const RowKey& key) {
-  if (const PaneKey* pane = key.pane()) return "pane/" + pane->pane_id;
-  if (const RowKey::Branch* branch = key.branch())
-    return fmt::format("group/{}/{}", branch->target.space, branch->target.tab.value_or(""));
-  return {"command", static_cast<uint64_t>(std::get<RowKey::Command>(key.what))};
-}
-
-}  // namespace
-
-Div& session_row(const FrameRef& frame, size_t index, Window& window) {
-  const SessionList& sessions = frame->palette->sessions();
-  const SessionRow& row = sessions.rows()[index];
-  const RowLook look(*frame, sessions.selected() == index);
-  Div& element =
-      row.is_branch() ? branch_row(frame, index, look) : leaf_row(frame, index, look, window);
-  return element.id(row_id(sessions.key(row)));
-}
-
 // ---- Several servers ----
 
-static Div& server_line(const FrameRef& frame, const ServerRow& row, const RowLook& look,
-                        vantor::Window& window) {
-  using Kind = ServerRow::Kind;
+Div& server_line(const FrameRef& frame, const SessionRow& row, const RowLook& look,
+                 Window& window) {
+  using Kind = SessionRow::Kind;
   const Palette& palette = *frame->palette;
-  const ServerTree& servers = palette.servers();
-  const std::string detail = shown_detail(servers.detail(row));
+  const SessionList& sessions = palette.sessions();
+  const std::string detail = shown_detail(sessions.detail(row));
   if (row.kind == Kind::Tab) {
     const vantor::Hsla& color =
-        servers.is_paused(row) ? frame->material.amber() : frame->material.muted_text();
-    return div().py(2).pl(34).pr(8).child(line(shown_name(servers.title(row)), 12, 16, color));
+        sessions.is_paused(row) ? frame->material.amber() : frame->material.muted_text();
+    return div().py(2).pl(34).pr(8).child(line(shown_name(sessions.title(row)), 12, 16, color));
   }
   Div& outer = div().row().align_items(vantor::AlignItems::Center).gap(4);
-  const PaletteAction pick{PaletteAction::PickOfServers{servers.key(row)}};
-  if (row.kind == Kind::Pane) {
+  const PaletteAction pick{PaletteAction::Pick{sessions.key(row)}};
+  if (row.is_pane()) {
     const float room = frame->metrics.content - 100;
     Div& body = leaf_body(frame, look, pick);
-    body.child(text_block(shown_title(servers.title(row)), detail, look, room, false, window));
+    body.child(text_block(shown_title(sessions.title(row)), detail, look, room, false, window));
     if (look.is_selected) body.child(selection_bar(look));
     outer.pl(frame->metrics.is_narrow ? 12 : 34).child(body);
   } else if (row.kind == Kind::Space) {
     Div& body = row_body(frame, look, pick).rounded(5).min_h(30).py(3).px(6).gap(5);
-    body.child(kind_badge(frame->material, Creates::Space, servers.is_paused(row)))
-        .child(line(shown_name(servers.title(row)), 13, 18, look.text)
+    body.child(kind_badge(frame->material, Creates::Space, sessions.is_paused(row)))
+        .child(line(shown_name(sessions.title(row)), 13, 18, look.text)
                    .flex_1()
                    .font_weight(vantor::FontWeight::semibold))
         .child(line(detail, 11, 15, look.muted));
@@ -343,8 +323,8 @@ static Div& server_line(const FrameRef& frame, const ServerRow& row, const RowLo
                    .w(16)
                    .text_size(12)
                    .text_color(look.accent)
-                   .child(either(servers.is_expanded(row), "▾", "▸")))
-        .child(line(shown_name(servers.title(row)), 14, 20, look.text)
+                   .child(either(sessions.is_expanded(row), "▾", "▸")))
+        .child(line(shown_name(sessions.title(row)), 14, 20, look.text)
                    .flex_1()
                    .font_weight(vantor::FontWeight::semibold))
         .child(line(detail, 12, 16, look.muted));
@@ -364,14 +344,29 @@ static Div& server_line(const FrameRef& frame, const ServerRow& row, const RowLo
                      .is_faint = !look.is_selected}));
 }
 
-Div& server_row(const FrameRef& frame, size_t index, Window& window) {
-  const ServerTree& servers = frame->palette->servers();
-  const ServerRow& row = servers.rows()[index];
-  const ServerRowKey key = servers.key(row);
-  const RowLook look(*frame, servers.selected() == index);
-  return server_line(frame, row, look, window)
-      .id(fmt::format("{}/{}/{}/{}", static_cast<uint64_t>(key.server), key.space, key.tab,
-                      key.pane));
+/// Rows come and go, so they are known by what they show.
+vantor::ElementId row_id(const RowKey& key) {
+  const auto server = static_cast<uint64_t>(key.server);
+  if (const PaneKey* pane = key.pane()) return fmt::format("pane/{}/{}", server, pane->pane_id);
+  if (const RowKey::Branch* branch = key.branch()) {
+    return fmt::format("group/{}/{}/{}", server, branch->target.space,
+                       branch->target.tab.value_or(""));
+  }
+  if (const RowKey::Command* command = key.command())
+    return {"command", static_cast<uint64_t>(*command)};
+  return {"server", server};
+}
+
+}  // namespace
+
+Div& session_row(const FrameRef& frame, size_t index, Window& window) {
+  const SessionList& sessions = frame->palette->sessions();
+  const SessionRow& row = sessions.rows()[index];
+  const RowLook look(*frame, sessions.selected() == index);
+  Div& element = sessions.has_several() ? server_line(frame, row, look, window)
+                 : row.is_branch()      ? branch_row(frame, index, look)
+                                        : leaf_row(frame, index, look, window);
+  return element.id(row_id(sessions.key(row)));
 }
 
 // ---- Around the rows ----

@@ -6,10 +6,8 @@
 
 namespace corvel {
 
-/// A space, a tab, a pane or a command of the only server.
+/// A server, a space, a tab, a pane or a command.
 vantor::Div& session_row(const FrameRef& frame, size_t index, vantor::Window& window);
-/// A row of the list of several servers.
-vantor::Div& server_row(const FrameRef& frame, size_t index, vantor::Window& window);
 
 /// Above the rows.
 vantor::Div& message_line(const Material& material, const PaletteMessage& message);

@@ -132,7 +132,7 @@ CreateButton creates(const Palette& palette, Creates what) {
 Div& list_buttons(const FrameRef& frame) {
   const Palette& palette = *frame->palette;
   const ShellMetrics& metrics = frame->metrics;
-  const bool is_tree = palette.sessions().session() && !palette.servers().is_open();
+  const bool is_tree = palette.sessions().session() && !palette.sessions().has_several();
   Div& buttons = div().row().align_items(vantor::AlignItems::Center).flex_none().gap(2);
   if (is_tree) {
     const bool is_brief = metrics.content < narrow_filter;
@@ -168,7 +168,7 @@ vantor::AnyElement session_list(const FrameRef& frame) {
   Palette& palette = *frame->palette;
   const std::optional<PaletteMessage> message = palette.message();
   const size_t lead = message ? 1 : 0;
-  const size_t count = palette.row_count();
+  const size_t count = palette.sessions().rows().size();
   const std::optional<size_t> wanted = frame->memory.follow(
       palette, lead, palette.unavailable.empty() ? 0 : 1, frame->metrics.height);
   auto make = [frame, message, lead, count, wanted](const vantor::ListRows& items, Window& window,
@@ -180,8 +180,7 @@ vantor::AnyElement session_list(const FrameRef& frame) {
         items.add(unavailable_servers(*frame));
       } else {
         const size_t row = item - lead;
-        Div& element = frame->palette->servers().is_open() ? server_row(frame, row, window)
-                                                           : session_row(frame, row, window);
+        Div& element = session_row(frame, row, window);
         if (row == wanted) {
           auto ask = [](const vantor::Bounds& bounds, Window& window, App&) {
             window.request_autoscroll(bounds);
@@ -223,7 +222,7 @@ Div& bottom_bar(const FrameRef& frame) {
                  .border_t(metrics.hairline)
                  .border_color(material.divider())
                  .child(control("session-servers", Button::Servers, "Серверы"));
-  if (!metrics.is_compact() && (palette.sessions().session() || palette.servers().is_open())) {
+  if (!metrics.is_compact() && (palette.sessions().session() || palette.sessions().has_several())) {
     bar.child(div()
                   .row()
                   .align_items(vantor::AlignItems::Center)

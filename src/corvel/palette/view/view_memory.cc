@@ -69,15 +69,12 @@ std::optional<size_t> PaletteViewMemory::follow(Palette& palette, size_t lead, s
                                                 float window_height) const {
   State& state = *state_;
   const bool is_new = state.rows.item_count() == 0;
-  const bool has_servers = palette.servers().is_open();
-  const uint64_t generation =
-      has_servers ? palette.servers().generation() : palette.sessions().generation();
-  const size_t count = lead + palette.row_count() + tail;
-  if (generation != state.generation || has_servers != state.had_servers || lead != state.lead ||
+  const SessionList& sessions = palette.sessions();
+  const size_t count = lead + sessions.rows().size() + tail;
+  if (sessions.generation() != state.generation || lead != state.lead ||
       count != state.rows.item_count())
     keep_place(palette, lead, count);
-  state.generation = generation;
-  state.had_servers = has_servers;
+  state.generation = sessions.generation();
   state.lead = lead;
 
   std::optional<size_t> wanted;
@@ -88,20 +85,19 @@ std::optional<size_t> PaletteViewMemory::follow(Palette& palette, size_t lead, s
   if (grown < 0) scroll = std::max(scroll, Palette::Scroll::ToSelection);
   if (scroll == Palette::Scroll::ToTop) state.rows.scroll_to({});
   if (scroll == Palette::Scroll::ToMemory) {
-    std::optional<size_t> row = palette.top ? palette.find_row(palette.top->row) : std::nullopt;
+    std::optional<size_t> row = palette.top ? sessions.find(palette.top->row) : std::nullopt;
     if (row) {
       state.rows.scroll_to({lead + *row, palette.top->offset});
       // Nobody has chosen the row yet that Enter would go to.
-      if (is_new) wanted = palette.selected_row();
+      if (is_new) wanted = sessions.selected();
       if (wanted) reveal(lead + *wanted, window_height, grown);
     } else {
       scroll = Palette::Scroll::ToSelection;
     }
   }
   if (scroll == Palette::Scroll::ToSelection) {
-    wanted = palette.selected_row();
-    const bool has_names = !has_servers && palette.sessions().names();
-    if (wanted && has_names) {
+    wanted = sessions.selected();
+    if (wanted && sessions.names()) {
       // They may need all the room there is, and more: the row is never seen as a whole.
       state.rows.scroll_to({lead + *wanted, 0});
       wanted.reset();
@@ -114,7 +110,7 @@ std::optional<size_t> PaletteViewMemory::follow(Palette& palette, size_t lead, s
 }
 
 void PaletteViewMemory::scroll_names(const Palette& palette, bool down) const {
-  std::optional<size_t> row = palette.selected_row();
+  std::optional<size_t> row = palette.sessions().selected();
   if (!row) return;
   const size_t item = state_->lead + *row;
   vantor::ListState& rows = state_->rows;
@@ -131,7 +127,7 @@ void PaletteViewMemory::keep_place(const Palette& palette, size_t lead, size_t c
   State& state = *state_;
   ListOffset top = state.rows.logical_scroll_top();
   state.rows.splice(0, state.rows.item_count(), count);
-  std::optional<size_t> row = state.edge ? palette.find_row(state.edge->key) : std::nullopt;
+  std::optional<size_t> row = state.edge ? palette.sessions().find(state.edge->key) : std::nullopt;
   if (!row || top.item_ix < state.lead) return state.rows.scroll_to({});
   // Somebody may have scrolled since that row was noted.
   const size_t item = top.item_ix + lead + *row;
@@ -162,12 +158,13 @@ void PaletteViewMemory::reveal(size_t item, float window_height, float grown) co
 
 void PaletteViewMemory::note_edge(Palette& palette, size_t lead) const {
   const ListOffset top = state_->rows.logical_scroll_top();
+  const SessionList& sessions = palette.sessions();
   const size_t row = std::max(top.item_ix, lead) - lead;
   state_->edge.reset();
-  if (row >= palette.row_count()) return;
-  state_->edge = {palette.row_key(row), row};
+  if (row >= sessions.rows().size()) return;
+  state_->edge = {sessions.key(sessions.rows()[row]), row};
   // What was found by typing is no place to come back to.
-  if (palette.sessions().words().empty())
+  if (sessions.words().empty())
     palette.top = {state_->edge->key, top.item_ix < lead ? 0 : top.offset_in_item};
 }
 

@@ -54,7 +54,7 @@ class PaletteViewMemory {
 
  private:
   struct Edge {
-    AnyRowKey key;
+    RowKey key;
     size_t row = 0;
   };
   struct State {
@@ -72,7 +72,6 @@ class PaletteViewMemory {
 
     // Of the rows as they were followed last.
     uint64_t generation = 0;
-    bool had_servers = false;
     size_t lead = 0;
     float window_height = 0;
     /// A row that was at the upper edge: when others come and go, the list stays with it.

@@ -1,7 +1,7 @@
-#include "corvel/palette/server_tree.h"
-
+// The list of several servers.
 #include <gtest/gtest.h>
 
+#include "corvel/palette/session_list.h"
 #include "corvel/palette/testing/sample_session.h"
 
 namespace corvel {
@@ -23,10 +23,10 @@ std::vector<ConnectedServer> servers(
            .session = sample_session("Дом[: htop ssh~]")}};
 }
 
-std::string shown(const ServerTree& list) {
+std::string all_rows(const SessionList& list) {
   std::string text;
   for (size_t i = 0; i < list.rows().size(); ++i) {
-    const ServerRow& row = list.rows()[i];
+    const SessionRow& row = list.rows()[i];
     text += (list.selected() == i ? ">" : " ") + std::string(static_cast<size_t>(row.kind), ' ') +
             list.title(row);
     std::string detail = list.detail(row);
@@ -35,10 +35,10 @@ std::string shown(const ServerTree& list) {
   return text;
 }
 
-TEST(ServerTree, PutsAllServersIntoOneList) {
-  ServerTree list;
-  list.show(servers(), {this_machine, "p2"});
-  EXPECT_EQ(shown(list),
+TEST(SeveralServers, PutsAllServersIntoOneList) {
+  SessionList list;
+  list.show_servers(servers(), {this_machine, sample_pane("p2")});
+  EXPECT_EQ(all_rows(list),
             " Локально | панели: 4 · ждут: 1 · пауза: 1 · активный\n"
             "  Проект | панели: 3 · ждут: 1 · пауза: 1\n"
             "   ‖ Сборка (2) · Пауза\n"
@@ -51,17 +51,16 @@ TEST(ServerTree, PutsAllServersIntoOneList) {
             "  Дом | панели: 2\n"
             "    htop | Ожидание · /home/me\n"
             "    ssh | Спит · /home/me\n");
-  list.toggle(this_machine);
-  EXPECT_TRUE(shown(list).starts_with(">Локально")) << "what hides the shown terminal";
-  EXPECT_FALSE(shown(list).contains("Проект"));
+  list.toggle(list.rows()[0]);
+  EXPECT_TRUE(all_rows(list).starts_with(">Локально")) << "what hides the shown terminal";
+  EXPECT_FALSE(all_rows(list).contains("Проект"));
   std::vector<ConnectedServer> one = servers();
   one.pop_back();
-  list.show(std::move(one), {this_machine, "p2"});
-  EXPECT_FALSE(list.is_open());
-  EXPECT_EQ(shown(list), "");
+  list.show_servers(std::move(one), {this_machine, sample_pane("p2")});
+  EXPECT_FALSE(list.has_several());
 }
 
-TEST(ServerTree, FindsAServerByItsNameAndWhatIsInIt) {
+TEST(SeveralServers, FindsAServerByItsNameAndWhatIsInIt) {
   struct Case {
     const char* typed;
     const char* rows;
@@ -74,12 +73,11 @@ TEST(ServerTree, FindsAServerByItsNameAndWhatIsInIt) {
       {"nobody", ""},
   };
   for (const Case& c : cases) {
-    ServerTree list;
-    list.show(servers(), {this_machine, "p2"});
-    list.toggle(this_machine);
-    list.toggle(far_machine);
-    list.set_filter(FilterWords(c.typed));
-    EXPECT_EQ(shown(list), c.rows) << c.typed;
+    SessionList list;
+    list.show_servers(servers(), {this_machine, sample_pane("p2")});
+    list.set_collapsed_servers({this_machine, far_machine});
+    list.type(c.typed);
+    EXPECT_EQ(all_rows(list), c.rows) << c.typed;
   }
 }
 
@@ -93,64 +91,88 @@ struct Numbered {
                                .label = "work",
                                .target = "far",
                                .session = sample_session("A[1: 1 | 2: 2] B[1: 1 | 3: vim]")};
-  const ServerTree::Active at_work{far_machine, "p3", {"brain", "s2"}};
-  ServerTree list;
+  const SessionList::Active at_work{far_machine, PaneKey{"far", "brain", "p3"}, {"brain", "s2"}};
+  const SessionList::Active at_home{this_machine, PaneKey{"near", "brain", "p2"}};
+  SessionList list;
 
   std::string selected() const {
-    if (!list.selected()) return "none";
-    const PaneKey pane = list.pane_key(*list.selected_row());
-    return pane.target + " " + pane.pane_id;
+    const std::optional<RowKey>& selected = list.selected_key();
+    return selected ? selected->pane()->target + " " + selected->pane()->pane_id : "none";
   }
   std::string type(const char* typed) {
-    list.set_filter(FilterWords(typed));
+    list.clear_filter();
+    list.type(typed);
     return selected();
   }
 };
 
-TEST(ServerTree, AWholeNameLeadsToTheNearestTerminalThatHasIt) {
+TEST(SeveralServers, AWholeNameLeadsToTheNearestTerminalThatHasIt) {
   Numbered servers;
-  servers.list.show({servers.first, servers.second}, servers.at_work);
+  servers.list.show_servers({servers.first, servers.second}, servers.at_work);
   EXPECT_EQ(servers.type("1"), "far p3") << "in the shown terminal's space";
   EXPECT_EQ(servers.type("2"), "far p2") << "on its server";
   EXPECT_EQ(servers.type("3"), "far p4") << "the first one has the letter in its name";
-  servers.list.show({servers.first, servers.second}, {far_machine, "", {"lost", "s2"}});
+  servers.list.show_servers({servers.first, servers.second}, {far_machine, {}, {"lost", "s2"}});
   EXPECT_EQ(servers.type("1"), "near p1") << "the shown terminal was on none of them";
+  ConnectedServer ten = servers.first, one = servers.second;
+  ten.label = "web-10";
+  one.label = "web-1";
+  servers.list.show_servers({ten, one}, servers.at_home);
+  EXPECT_EQ(servers.type("web-1 2"), "far p2") << "on the server that is called so";
 }
 
-TEST(ServerTree, WhatChangesLeadsNowhereElse) {
+TEST(SeveralServers, TheShownTerminalIsSelectedUntilTheUserChooses) {
   Numbered servers;
-  servers.list.show({servers.first, servers.second}, servers.at_work);
+  const std::vector<ConnectedServer> all{servers.first, servers.second};
+  servers.list.show_servers(all, servers.at_home);
+  EXPECT_EQ(servers.selected(), "near p2");
+  servers.list.show_servers(all, servers.at_work);
+  EXPECT_EQ(servers.selected(), "far p3") << "it has come behind the list";
+  servers.list.move_selection(1);
+  servers.list.show_servers(all, servers.at_home);
+  EXPECT_EQ(servers.selected(), "far p4");
+  ConnectedServer changed = servers.second;
+  changed.session = sample_session("A[1: 1 | 2: 2] B[1: 1]");
+  servers.list.show_servers({servers.first, changed}, servers.at_home);
+  EXPECT_EQ(servers.selected(), "none") << "it has ended";
+  EXPECT_TRUE(servers.list.is_cleared());
+}
+
+TEST(SeveralServers, WhatChangesLeadsNowhereElse) {
+  Numbered servers;
+  servers.list.show_servers({servers.first, servers.second}, servers.at_work);
   servers.type("1");
   servers.list.move_selection(1);
   const std::string chosen = servers.selected();
-  servers.list.show({servers.second, servers.first}, servers.at_work);
+  servers.list.show_servers({servers.second, servers.first}, servers.at_work);
   EXPECT_EQ(servers.selected(), chosen);
 
   EXPECT_EQ(servers.type("2"), "far p2");
   ConnectedServer changed = servers.second;
   changed.session = sample_session("A[1: 1]");
   for (const ConnectedServer& now : {changed, servers.second}) {
-    servers.list.show({servers.first, now}, servers.at_work);
+    servers.list.show_servers({servers.first, now}, servers.at_work);
     EXPECT_EQ(servers.selected(), "none") << "Enter must not open what the user didn't mean";
   }
   EXPECT_EQ(servers.type("vim"), "far p4");
 }
 
-TEST(ServerTree, StepsOverTabsAndKeepsItsRow) {
-  ServerTree list;
-  list.show(servers(), {this_machine, "p1"});
+TEST(SeveralServers, StepsOverTabsAndKeepsItsRow) {
+  SessionList list;
+  list.show_servers(servers(), {this_machine, sample_pane("p1")});
   auto selected = [&] { return list.title(*list.selected_row()); };
   list.move_selection(-1);
   EXPECT_EQ(selected(), "Проект") << "a tab can't be selected";
   list.move_selection(3);
   EXPECT_EQ(selected(), "tail");
-  list.show(servers("Новый[: x] Проект[Сборка: make vim | Логи: tail]"), {this_machine, "p1"});
+  list.show_servers(servers("Новый[: x] Проект[Сборка: make vim | Логи: tail]"),
+                    {this_machine, sample_pane("p1")});
   EXPECT_EQ(selected(), "vim") << "the same pane, by its id";
   list.move_selection(100);
   EXPECT_EQ(selected(), "ssh");
   list.move_selection(-100);
   EXPECT_EQ(selected(), "Локально");
-  list.set_filter(FilterWords("h"));
+  list.type("h");
   list.move_selection(-100);
   EXPECT_EQ(selected(), "x") << "what matches, and no group";
 }
