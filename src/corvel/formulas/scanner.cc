@@ -18,9 +18,15 @@ std::string_view without_indent(std::string_view line) {
   return text.empty() ? text : line.substr(static_cast<size_t>(text.data() - line.data()));
 }
 
+/// Up to the first white space of any kind.
 std::string_view first_word(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-  return text.substr(0, text.find_first_of(blanks));
+  size_t end = 0;
+  while (end < text.size()) {
+    base::DecodedChar next = base::decode_char(text.substr(end));
+    if (base::is_white_space(next.code)) break;
+    end += next.length;
+  }
+  return text.substr(0, end);
 }
 
 template <size_t count>
@@ -34,21 +40,13 @@ bool begins_with_one_of(std::string_view text, const std::string_view (&starts)[
                              [&](std::string_view start) { return text.starts_with(start); });
 }
 
-/// "me@host:~$", "root@host:~#" and "C:\>".
-bool is_prompt_word(std::string_view word) {
-  const bool has_sign = word.ends_with('$') || word.ends_with('#');
-  return (has_sign && word.contains('@')) || (word.contains(":\\") && word.ends_with('>'));
-}
-
-/// Up to the first white space of any kind.
-std::string_view first_visible_word(std::string_view text) {
-  size_t end = 0;
-  while (end < text.size()) {
-    base::DecodedChar next = base::decode_char(text.substr(end));
-    if (base::is_white_space(next.code)) break;
-    end += next.length;
-  }
-  return text.substr(0, end);
+/// "me@host:~$ ls", "[me@host src]# ls", "me@host ~/src (main)> ls" and "C:\> dir".
+bool begins_with_prompt(std::string_view text) {
+  const size_t end = std::min(text.find_first_of("$#>"), text.size());
+  const std::string_view place = text.substr(0, end);
+  const bool is_place = place.find('@', 1) < place.find(' ') || place.find(":\\") == 1;
+  return is_place && !place.ends_with(' ') && std::ranges::count(place, ' ') < 4 &&
+         end < text.size() && first_word(text.substr(end + 1)).empty();
 }
 
 /// A line that begins like this is code or a command, and no text with formulas.
@@ -61,8 +59,11 @@ bool is_command_line(std::string_view text) {
   // "NAME= value". A derivation may have lines like "$$= x$$" and "\[= x\]".
   const bool sets_variable =
       word.ends_with('=') && !word.starts_with("$$") && !word.starts_with('\\');
+  // A diff has such lines. Sources that differ may look the same once they are typeset.
+  const bool is_changed_line =
+      word.size() > 1 && word != "->" && (word.front() == '-' || word.front() == '+');
   return is_one_of(word, commands) || sets_variable || text.contains(" = /") ||
-         (text.size() > 1 && (text.starts_with("//") || text.starts_with("#!")));
+         text.starts_with("//") || text.starts_with("#!") || is_changed_line;
 }
 
 class Scanner {
@@ -93,6 +94,7 @@ class Scanner {
   bool encloses_formula(const Delimiter& opened, size_t end) const;
   bool stands_free(const Delimiter& opened, size_t end) const;
   bool is_quotation(size_t start, size_t end) const;
+  bool is_listed(size_t start, size_t end) const;
   bool begins_line(size_t at) const;
   bool ends_line(size_t at) const;
 
@@ -215,8 +217,8 @@ bool Scanner::encloses_formula(const Delimiter& opened, size_t end) const {
   std::string_view source = text_.substr(opened.start + 2, end - opened.start - 4);
   if (source.empty() || source.size() > most_bytes || !stands_free(opened, end)) return false;
   const bool has_dollars = opened.kind == Kind::Dollar;
-  if (!is_formula(source) ||
-      (has_dollars && (has_statement(source) || is_quotation(opened.start, end))))
+  if (!is_formula(source) || (has_dollars && has_statement(source)) ||
+      is_quotation(opened.start, end) || is_listed(opened.start, end))
     return false;
   // In the middle of a line, "\[1\]" is a bracket that Markdown was kept from reading, and "$$"
   // with blanks on both sides an operator.
@@ -241,10 +243,23 @@ bool Scanner::stands_free(const Delimiter& opened, size_t end) const {
          (behind.empty() || may_be_beside(behind.front(), ")*|.,;:!?-%"));
 }
 
-/// SQL has the lines of a function like this: "AS $$", the lines, "$$ LANGUAGE plpython3u;".
+/// SQL has the lines of a function like this: "AS $$", the lines, "$$ LANGUAGE plpython3u;". Two
+/// files side by side look the same.
 bool Scanner::is_quotation(size_t start, size_t end) const {
   return text_.substr(start, end - start).contains('\n') && !begins_line(start) &&
          !ends_line(std::min(text_.find_first_not_of(".,", end), text_.size()));
+}
+
+/// Diffs and numbered listings have something before each line of a text: "5 $$", "6 x", "7 $$".
+/// It stands further to the left than both delimiters.
+bool Scanner::is_listed(size_t start, size_t end) const {
+  auto column = [&](size_t at) { return at - (text_.rfind('\n', at) + 1); };
+  const size_t margin = column(start);
+  if (column(end - 2) != margin) return false;
+  for (size_t line = text_.find('\n', start); line < end; line = text_.find('\n', line + 1)) {
+    if (text_.find_first_not_of(blanks, line + 1) <= line + margin) return true;
+  }
+  return false;
 }
 
 bool Scanner::begins_line(size_t at) const {
@@ -268,7 +283,7 @@ std::vector<MathSpan> scan_spans(std::string_view text, CodeFence fence) {
 bool is_prompt_in_code(std::string_view line) {
   constexpr std::string_view starts[] = {"PS ", "╭─", "╰─", "❯ ", "› ", "▶ ", "❱ ", "➜ "};
   std::string_view text = without_indent(line);
-  return begins_with_one_of(text, starts) || is_prompt_word(first_visible_word(text));
+  return begins_with_one_of(text, starts) || begins_with_prompt(text);
 }
 
 bool is_prompt_line(std::string_view line) {
@@ -285,7 +300,8 @@ bool is_agent_tool_line(std::string_view line) {
       "web_fetch", "job_start", "mcp_tools", "web_search", "job_output"};
   constexpr std::string_view starts[] = {"◆", "◇",      "■",   "□",           "▰",
                                          "▱", "ERROR ", "== ", "job_output ", "working ·"};
-  if (begins_with_one_of(line, marks) && is_one_of(first_word(line.substr(marks[0].size())), tools))
+  if (begins_with_one_of(line, marks) &&
+      is_one_of(first_word(base::trim(line.substr(marks[0].size()))), tools))
     return true;
   return begins_with_one_of(line, starts);
 }

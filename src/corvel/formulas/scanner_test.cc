@@ -104,10 +104,11 @@ TEST(Scanner, SkipsCodeBlocks) {
 }
 
 TEST(Scanner, KnowsPrompts) {
-  for (const char* line : {"$ ls", "  > x", "PS C:\\> dir", "# x", "╭─ me", "❯ ls", "me@host:~$ ls",
-                           "root@host:~# ls", "C:\\Users> dir"})
+  for (const char* line :
+       {"$ ls", "  > x", "PS C:\\> dir", "# x", "╭─ me", "❯ ls", "me@host:~$ ls", "root@host:~# ls",
+        "C:\\Users> dir", "[me@host src]$ ls", "me@host ~/src (main)> ls"})
     EXPECT_TRUE(is_prompt_line(line)) << line;
-  for (const char* line : {"", "$x", "#x", "me@host", "a $ b", "❯", "cost: 5$"})
+  for (const char* line : {"", "$x", "#x", "me@host", "a $ b", "❯", "cost: 5$", "@param a List<T>"})
     EXPECT_FALSE(is_prompt_line(line)) << line;
   for (const char* line : {"$ ls", "> x", "# install"})
     EXPECT_FALSE(is_prompt_in_code(line)) << line;
