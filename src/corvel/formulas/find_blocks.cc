@@ -36,13 +36,6 @@ bool is_full_screen(const MathSnapshot& snapshot) {
   return snapshot.alt_screen || snapshot.mouse_mode;
 }
 
-/// Whether a dollar sign or a backslash is there at all.
-bool may_have_math(const MathSnapshot& snapshot) {
-  return std::ranges::any_of(snapshot.rows, [](const MathRow& row) {
-    return row.text.find_first_of("$\\") != std::string::npos;
-  });
-}
-
 /// The first row below those that are looked through: where something is typed.
 size_t scan_end_row(const MathSnapshot& snapshot) {
   const std::vector<MathRow>& rows = snapshot.rows;
@@ -118,10 +111,11 @@ std::optional<MathBlock> find_cursor_block(FormulaCache& cache, const MathSnapsh
     if (!block || block->items.size() != 1 || !block->items[0].formula ||
         block->items[0].range != ByteRange{0, block->text.size()})
       return std::nullopt;
-    const auto needed =
-        static_cast<size_t>(std::ceil(static_cast<float>(block->height) / snapshot.line_height));
-    if (needed > blank_rows) return std::nullopt;
-    block->placement.rows_below = needed;
+    const int height = std::max(snapshot.row_top(last + 1) - snapshot.row_top(*first),
+                                ink_height(*block->items[0].image) - snapshot.free_edge());
+    block->rows_below =
+        static_cast<size_t>(std::ceil(static_cast<float>(height) / snapshot.line_height));
+    if (block->rows_below > blank_rows) return std::nullopt;
     return block;
   }
   return std::nullopt;
@@ -131,7 +125,7 @@ std::optional<MathBlock> find_cursor_block(FormulaCache& cache, const MathSnapsh
 
 FoundMath find_math_blocks(FormulaCache& cache, const MathSnapshot& snapshot) {
   FoundMath found;
-  if (!is_within_limits(snapshot) || !may_have_math(snapshot)) return found;
+  if (!is_within_limits(snapshot)) return found;
   const size_t end_row = scan_end_row(snapshot);
   if (end_row == 0 && is_full_screen(snapshot)) {
     if (auto block = find_cursor_block(cache, snapshot, found.formulas))

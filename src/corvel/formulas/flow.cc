@@ -17,19 +17,25 @@ namespace {
 
 // ---- Formulas ----
 
-/// The colour of a formula: that of its source, if it has one. None where something is struck out,
-/// which has to be seen.
-std::optional<uint32_t> ink_of(const MathSpan& span, std::span<const TextLook> looks,
-                               const ScreenColors& colors) {
+/// The colour of a formula: that of its source, if it has one. None where a part of that is struck
+/// out or marked, which has to be seen: diffs of words and searches use the terminal's 16 colours.
+std::optional<uint32_t> ink_of(ByteRange span, const JoinedRows& rows) {
   using brindle_terminal::Flags;
-  const auto first = std::ranges::upper_bound(looks, span.start, {}, &TextLook::end);
+  const ScreenColors& colors = rows.snapshot.colors;
   std::optional<Rgb> ink;
-  for (auto look = first; look != looks.end(); ++look) {
+  std::optional<int> mark;
+  for (auto look = std::ranges::upper_bound(rows.looks, span.start, {}, &TextLook::end);
+       look != rows.looks.end() && !span.is_empty(); ++look) {
+    const ByteRange part{std::exchange(span.start, look->end), std::min(look->end, span.end)};
+    if (base::is_blank(rows.part(part))) continue;
     if (any(look->cell.flags & Flags::Strike)) return std::nullopt;
     Rgb own = colors.text_of(look->cell);
     if (any(look->cell.flags & Flags::Dim)) own = dimmed(own, colors.background);
     ink = ink.value_or(own) == own ? own : colors.foreground;
-    if (look->end >= span.end) break;
+    const auto [rgb, source, index] = look->cell.foreground;
+    const int own_mark = source == headless::ColorSource::Theme && index < 16 ? index : -1;
+    if (mark.value_or(own_mark) != own_mark) return std::nullopt;
+    mark = own_mark;
   }
   const Rgb color = ink.value_or(colors.foreground);
   return uint32_t{color.red} << 16 | uint32_t{color.green} << 8 | color.blue;
@@ -81,7 +87,7 @@ std::vector<ShownSpan> shown_spans(FormulaCache& cache, const JoinedRows& rows, 
   std::vector<ShownSpan> shown;
   uint64_t pixels = 0;
   for (const MathSpan& span : spans) {
-    const std::optional<uint32_t> ink = ink_of(span, rows.looks, snapshot.colors);
+    const std::optional<uint32_t> ink = ink_of({span.start, span.end}, rows);
     if (!ink) continue;
     auto get = [&](bool is_display) {
       FormulaKey key{.source = std::string(rows.part({span.start + 2, span.end - 2})),
@@ -265,7 +271,6 @@ std::optional<MathBlock> layout_math_run(FormulaCache& cache, const MathSnapshot
   if (std::ranges::none_of(block.items, [](auto& item) { return item.formula != nullptr; }))
     return std::nullopt;
   const int top = snapshot.drawn_top(own.first);
-  block.height = snapshot.drawn_top(own.end) - top;
   for (FlowItem& item : block.items) {
     item.text = run.part(item.range);
     item.row = run.row_of(item.range.start);
@@ -275,8 +280,6 @@ std::optional<MathBlock> layout_math_run(FormulaCache& cache, const MathSnapshot
     const int down = snapshot.drawn_top(row) - snapshot.row_top(row) - top;
     item.y += down;
     item.baseline += down;
-    if (item.formula && room == Room::Below)
-      block.height = std::max(block.height, ink_height(*item.image) - snapshot.free_edge());
   }
   return block;
 }

@@ -33,21 +33,15 @@ struct FlowItem {
   int baseline = 0;
 };
 
-/// Where a block is drawn.
-struct BlockPlacement {
-  /// In so many blank rows below its own; 0 for in their place.
-  size_t rows_below = 0;
-};
-
 struct MathBlock {
-  BlockPlacement placement;
   /// Its rows, with a line feed where a line ends.
   std::string text;
   std::vector<FlowItem> items;
   /// Of the snapshot, without `end_row`.
   size_t first_row = 0;
   size_t end_row = 0;
-  int height = 0;
+  /// It's drawn in so many blank rows below its own; 0 for in their place.
+  size_t rows_below = 0;
 };
 
 /// The formulas of a screen, whether they have pictures yet or not.

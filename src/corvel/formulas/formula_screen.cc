@@ -1,19 +1,20 @@
 #include "corvel/formulas/formula_screen.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace corvel {
 
+bool FormulaScreen::read(const headless::TerminalState& terminal, bool changed) {
+  const bool has_changed = lines_.read(terminal, changed);
+  if (has_changed) key_.reset();
+  return has_changed;
+}
+
 void FormulaScreen::update(const headless::ScreenContent& content, const FormulaLayout& layout,
                            FormulaCache& cache) {
-  Key key{.lines = lines_.revision(), .cache = cache.revision(), .layout = layout};
+  const Key key{.cache = cache.revision(), .layout = layout};
   if (key_ == key) return;
   key_ = key;
-  if (std::exchange(terminal_, lines_.terminal()) != lines_.terminal()) {
-    shows_source = false;
-    moved_.reset();
-  }
   if (!lines_.may_have_math()) {
     found_ = {};
     return;

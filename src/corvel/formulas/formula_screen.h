@@ -1,9 +1,19 @@
 // The formulas of one screen, found anew whenever its rows have changed. Knows no window: it's told
 // what the screen shows, and tells what is to be drawn in place of it.
 //
-//   screen.read(*terminal, content, changed);      // where the screen is copied
+//   screen.read(*terminal, changed);               // where the screen is copied
 //   screen.update(content, layout, cache);         // in each frame
 //   FormulaFrame frame = screen.place(metrics);
+//
+// Who decides what, on the way from the terminal's lines to a picture in their place:
+//
+//   lines_around.h    which lines are read, and which of them are commands and code
+//   take_snapshot.h   which rows are text and nothing more
+//   find_blocks.h     which of those are looked through
+//   scanner.h         where a formula begins and ends; is_formula.h whether it's one at all
+//   typesetting.h     its pictures, which formula_cache.h keeps
+//   flow.h            where it has room between the text; line_flow.h within a line
+//   placement.h       what of that is in view
 #pragma once
 #include <algorithm>
 #include <cstdint>
@@ -20,10 +30,7 @@ namespace corvel {
 class FormulaScreen {
  public:
   /// Under the terminal's lock. Returns whether the formulas may be others than before.
-  bool read(const headless::TerminalState& terminal, const headless::ScreenContent& content,
-            bool changed) {
-    return lines_.read(terminal, content, changed);
-  }
+  bool read(const headless::TerminalState& terminal, bool changed);
   /// Formulas that the cache doesn't have yet wait in it, and are text until then.
   void update(const headless::ScreenContent& content, const FormulaLayout& layout,
               FormulaCache& cache);
@@ -41,7 +48,6 @@ class FormulaScreen {
 
  private:
   struct Key {
-    uint64_t lines = 0;
     uint64_t cache = 0;
     FormulaLayout layout;
     friend bool operator==(const Key&, const Key&) = default;
@@ -57,7 +63,6 @@ class FormulaScreen {
   }
 
   LinesAround lines_;
-  uint64_t terminal_ = 0;
   std::optional<Key> key_;
   std::optional<Moved> moved_;
   MathSnapshot snapshot_;

@@ -204,6 +204,8 @@ TEST(FormulaScreen, GivesFormulasTheColourOfTheirSource) {
   EXPECT_EQ(items.back().formula->key.ink, 0xF2F5F6u);
   EXPECT_EQ(seen_after("\x1b[9m\\(x\\)\x1b[m \\(y\\)\n$ "), "0,0 \\(x\\) \n60,1 [y]\n")
       << "struck out, and seen to be";
+  EXPECT_EQ(seen_after("\\(a\x1b[32mb\x1b[m\\) \\(y\\)\n$ "), "0,0 \\(ab\\) \n70,1 [y]\n")
+      << "a part of it is marked, as in a diff of words";
 }
 
 // ---- Programs that fill the screen ----
@@ -226,6 +228,8 @@ TEST(FormulaScreen, UsesBlankRowsAboveTheCursorOfAFullScreenProgram) {
   const std::string full = "\x1b[?1049h\x1b[H";
   EXPECT_EQ(seen_after(full + "\n$$\\frac{a}{b}$$\n\n\n\n"), "145,38 [\\frac{a}{b}]\n");
   EXPECT_EQ(seen_after(full + "\n$$\\frac{a}{b}$$\n\n"), "") << "too few of them";
+  EXPECT_EQ(seen_after("\x1b[?1000h\n$$\\frac{a}{b}$$\n\n\n\n\n", 4), "145,-22 [\\frac{a}{b}]\n")
+      << "its source lies above the view";
   EXPECT_EQ(seen_after(full + "text\n$$\\frac{a}{b}$$\n\n\n\n"), "") << "a part of a text";
   EXPECT_EQ(seen_after(full + "`\n\n$$x$$\n\n\n\n"), "");
 }
@@ -271,16 +275,6 @@ TEST(FormulaScreen, TypesetsEachFormulaOnceWhileTextScrollsBy) {
     EXPECT_EQ(std::ranges::count(text, '['), std::min(line + 1, 5)) << line;
   }
   EXPECT_EQ(desk.typeset, 100);
-}
-
-TEST(FormulaScreen, StartsAnewForAnotherTerminal) {
-  FormulaDesk desk(40, 5);
-  desk.print("\\(x\\)\n");
-  desk.screen.shows_source = true;
-  desk.terminal = headless::Terminal::create(40, 5).value();
-  desk.print("text\n");
-  EXPECT_EQ(desk.seen(), "");
-  EXPECT_FALSE(desk.screen.shows_source);
 }
 
 // ---- The terminal scrolls ----
@@ -373,6 +367,15 @@ TEST_F(ScrolledFormulas, StayWhileAnAnswerGrows) {
   for (int i = history(); i > 0; --i) ASSERT_NO_FATAL_FAILURE(turn_wheel(-1));
 }
 
+TEST_F(ScrolledFormulas, NeedNoFrameForTextBelowTheView) {
+  desk.print(std::string(3 * rows, '\n'));
+  desk.scroll(rows);
+  const headless::Terminal::Lock state = desk.terminal->lock();
+  state->feed_bytes("50 %", {});
+  const bool changed = desk.view.sync(*state);
+  EXPECT_FALSE(desk.screen.read(*state, changed) || changed);
+}
+
 TEST_F(ScrolledFormulas, AreThereHoweverLongTheirParagraphIs) {
   std::string lines;
   for (int line = 0; line < 100; ++line)
@@ -407,6 +410,15 @@ TEST_F(ScrolledFormulas, AreCutByTheEdgesLikePictures) {
   desk.print(std::string(8, '\n'));
   desk.scroll(-rows - 1);
   EXPECT_EQ(desk.seen(), "135,-30 " + formula + "0,20 of \n30,17 [\\frac{c}{d}]\n");
+}
+
+TEST_F(ScrolledFormulas, AreCopiedWithTheLinesThatAreSeen) {
+  desk.layout.metrics.row_pitch = 22.5;
+  for (int line = 0; line < 30; ++line) desk.print("of \\(x\\)\n");
+  for (int i = history(); i > 0; --i) {
+    desk.scroll(1);
+    EXPECT_EQ(std::ranges::count(desk.frame.panel->source(), '\n'), rows - 1) << i;
+  }
 }
 
 /// Longer than the view.
@@ -451,14 +463,19 @@ TEST_F(ScrolledFormulas, ComeAgainAfterTheHistoryWasCleared) {
   desk.print("$ cat\n" + code_block() + "$ clear\n");
   desk.print("\x1b[H\x1b[2J\x1b[3J$ cat\n\\(a\\)\n$ ");
   EXPECT_EQ(desk.seen(), "0,21 [a]\n");
-  for (int line = 0; line < rows; ++line) desk.print("\\(a\\)\n");
+  std::string lines;
+  for (int line = 0; line < rows; ++line) lines += "\\(a\\)\n";
+  desk.print(lines);
   EXPECT_EQ(desk.formulas(), rows - 1u);
+  desk.print(code_block());
+  desk.print("\x1b\x63" + lines);  // a reset
+  EXPECT_EQ(desk.formulas(), rows - 1u) << "in the same frame";
 }
 
 TEST_F(ScrolledFormulas, StayWhereTheyWereMovedIfTheyAreTooWide) {
   const std::string wide = "$$" + std::string(45, 'X') + "$$\n";
   desk.print("abc\n" + wide + "$ ls\n\\(a\\)\n$ " + std::string(rows - 6, '\n'));
-  auto wide_block = [&] { return desk.frame.blocks.at(0).block; };
+  auto wide_block = [&] { return desk.blocks().at(1).block; };
   auto move = [&](int y, int pixels) {
     const bool has_moved = desk.screen.move_sideways(*wide_block(), y, pixels);
     desk.show();

@@ -1,8 +1,7 @@
 #include "corvel/formulas/lines_around.h"
 
 #include <algorithm>
-#include <functional>
-#include <optional>
+#include <span>
 #include <string_view>
 #include <utility>
 
@@ -22,9 +21,9 @@ using parvex::SemanticMark;
 
 /// A formula begins or ends there: "$$", "\(", "\[" and so on. The next row may have the second
 /// half. A prompt's "$" is none: while somebody types, nothing else is to be looked at.
-template <class Cells>
-static bool has_sign(const Cells& cells) {
+static bool has_sign(const Row& row) {
   constexpr std::u32string_view behind_backslash = U"\\()[]";
+  const std::span<const brindle_terminal::Cell> cells = row.written();
   for (size_t at = 0; at < cells.size(); ++at) {
     const char32_t first = cells[at].character;
     if (first != U'$' && first != U'\\') continue;
@@ -34,35 +33,13 @@ static bool has_sign(const Cells& cells) {
   return false;
 }
 
-void LinesAround::note_signs(const headless::ScreenContent& content) {
-  const headless::RowChanges& changes = content.row_changes;
-  const size_t count = content.rows.size();
-  if (changes.all || has_sign_.size() != count) {
-    has_sign_.resize(count);
-    for (size_t row = 0; row < count; ++row) has_sign_[row] = has_sign(content.rows[row].cells);
-    return;
-  }
-  std::ranges::rotate(has_sign_, has_sign_.begin() + static_cast<std::ptrdiff_t>(changes.scrolled));
-  for (size_t row = 0; row < changes.marks.size(); ++row) {
-    if (changes.marks[row]) has_sign_[row] = has_sign(content.rows[row].cells);
-  }
-}
-
-/// A formula reaches into the blank line beside it, and moves the text of its own line. Whoever
-/// reads back will soon see those that are further away, and they need their pictures until then.
-static bool has_sign_beside(const Grid& grid) {
+/// Whether formulas may be in view, or so near that they soon will be.
+static bool has_sign_near_view(const Grid& grid) {
   const int top = -grid.display_offset();
-  const int bottom = top + grid.lines();
   const int first = std::max(top - lines_around_view, -grid.history_size());
-  const int end = std::min(bottom + lines_around_view, grid.lines());
-  const bool reads_back = grid.display_offset() > 0;
-  for (int line = top - 1; line >= first; --line) {
-    if (has_sign(grid.row(line).written())) return true;
-    if (!reads_back && (line == first || !grid.row(line - 1).wraps())) break;
-  }
-  for (int line = bottom; line < end; ++line) {
-    if (has_sign(grid.row(line).written())) return true;
-    if (!reads_back && !grid.row(line).wraps()) break;
+  const int end = std::min(top + grid.lines() + lines_around_view, grid.lines());
+  for (int line = first; line < end; ++line) {
+    if (has_sign(grid.row(line))) return true;
   }
   return false;
 }
@@ -122,21 +99,24 @@ static CodeFence fence_behind(const Term& term, int line, CodeFence fence) {
 
 /// Looks at the lines that have scrolled by.
 void LinesAround::follow_code(const Term& term) {
-  const auto history = static_cast<size_t>(term.grid().history_size());
-  const uint64_t passed_lines = term.grid().passed_lines();
-  uint64_t scrolled = passed_lines - std::exchange(passed_lines_, passed_lines);
+  const int history = term.grid().history_size();
+  const uint64_t oldest_line = term.grid().passed_lines() - static_cast<uint64_t>(history);
+  uint64_t lost = oldest_line - std::exchange(oldest_line_, oldest_line);
   const headless::Terminal::Size size{term.columns(), term.lines()};
-  const bool is_wrapped_anew = std::exchange(size_, size) != size;
-  // What is left of a history that was cleared, or went by unseen, begins in no block.
-  const bool is_other = history == 0 || scrolled > history;
-  if (is_other) fences_.clear();
-  if (is_other || is_wrapped_anew || fences_.size() + scrolled <= history) {
+  if (std::exchange(size_, size) != size) {
+    // All lines were wrapped anew.
     fences_.resize(1);
-    scrolled = history;
+    lost = 0;
   }
-  for (int line = -static_cast<int>(scrolled); line < 0; ++line)
+  // What is left of a history that was cleared, or went by unseen, begins in no block.
+  const bool was_cleared = lost > 0 && history < term.grid().history_limit();
+  if (was_cleared || lost >= fences_.size()) {
+    fences_.assign(1, {});
+  } else {
+    fences_.erase(fences_.begin(), fences_.begin() + static_cast<std::ptrdiff_t>(lost));
+  }
+  for (int line = static_cast<int>(fences_.size()) - 1 - history; line < 0; ++line)
     fences_.push_back(fence_behind(term, line, fences_.back()));
-  fences_.erase(fences_.begin(), fences_.end() - static_cast<std::ptrdiff_t>(history + 1));
 }
 
 // ---- The lines ----
@@ -156,8 +136,9 @@ static int first_line_above(const Grid& grid, int top) {
   return wanted;
 }
 
-void LinesAround::read_lines(const headless::TerminalState& terminal, bool is_typed_into) {
+void LinesAround::read_lines(const headless::TerminalState& terminal) {
   const Grid& grid = terminal.term().grid();
+  const bool is_typed_into = any(terminal.term().mode() & TermMode::ShowCursor);
   const int top = -grid.display_offset();
   const int bottom = top + grid.lines();
   const int first = first_line_above(grid, top);
@@ -168,32 +149,24 @@ void LinesAround::read_lines(const headless::TerminalState& terminal, bool is_ty
   if (!has_alternate_screen_) fence_ = fences_[first_];
 }
 
-bool LinesAround::read(const headless::TerminalState& terminal,
-                       const headless::ScreenContent& content, bool changed) {
+bool LinesAround::read(const headless::TerminalState& terminal, bool changed) {
   const Term& term = terminal.term();
   const Grid& grid = term.grid();
   const uint64_t view_line = grid.passed_lines() - static_cast<uint64_t>(grid.display_offset());
   // Lines below the view may be others while what is seen stays.
-  const bool is_same = terminal_ == terminal.id() && view_line_ == view_line &&
-                       (grid.display_offset() == 0 || changes_ == terminal.changes());
+  const bool is_same =
+      view_line_ == view_line && (grid.display_offset() == 0 || changes_ == terminal.changes());
   if (is_same && !changed) return false;
-  ++revision_;
-  if (std::exchange(terminal_, terminal.id()) != terminal.id()) {
-    fences_.clear();
-    tells_output_ = false;
-  }
   changes_ = terminal.changes();
   view_line_ = view_line;
   has_alternate_screen_ = any(term.mode() & TermMode::AlternateScreen);
   has_mouse_mode_ = any(term.mode() & TermMode::MouseReports) && !terminal.is_mouse_muted();
 
-  note_signs(content);
   note_commands(grid);
   if (!has_alternate_screen_) follow_code(term);
-  may_have_math_ = std::ranges::any_of(has_sign_, std::identity()) || has_sign_beside(grid);
-  if (may_have_math_)
-    read_lines(terminal, content.look.cursor.shape != parvex::CursorShape::Hidden);
-  return true;
+  const bool had_math = std::exchange(may_have_math_, has_sign_near_view(grid));
+  if (may_have_math_) read_lines(terminal);
+  return may_have_math_ || had_math;
 }
 
 }  // namespace corvel

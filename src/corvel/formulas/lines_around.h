@@ -3,10 +3,11 @@
 //
 //   auto terminal = pane.terminal().lock();
 //   bool changed = view.sync(*terminal);
-//   changed |= lines.read(*terminal, view.content, changed);
+//   changed |= lines.read(*terminal, changed);
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "corvel/formulas/code_fence.h"
@@ -20,15 +21,10 @@ inline constexpr int lines_around_view = 32;
 
 class LinesAround {
  public:
-  /// `changed`: the content is another than before. Returns whether its formulas may be: they may
+  /// `changed`: the screen is another than before. Returns whether its formulas may be: they may
   /// have waited for a line below the view.
-  bool read(const headless::TerminalState& terminal, const headless::ScreenContent& content,
-            bool changed);
+  bool read(const headless::TerminalState& terminal, bool changed);
 
-  /// The one that was read.
-  uint64_t terminal() const { return terminal_; }
-  /// Another number than before: something was read that may differ.
-  uint64_t revision() const { return revision_; }
   /// Whether a sign like "$$" or "\(" is near enough.
   bool may_have_math() const { return may_have_math_; }
   bool has_mouse_mode() const { return has_mouse_mode_; }
@@ -40,26 +36,21 @@ class LinesAround {
   // Lines count from the first one above.
 
   /// The number that the first one keeps wherever it's scrolled to.
-  uint64_t first_line() const { return view_line_ - above_.size(); }
+  uint64_t first_line() const { return *view_line_ - above_.size(); }
   /// The code block that the first one begins in. Not known of an alternate screen.
   const CodeFence& fence() const { return fence_; }
   /// Whether somebody types a command there, or did, as far as the shell tells.
   bool is_command(size_t line) const { return is_command_[first_ + line]; }
 
  private:
-  void note_signs(const headless::ScreenContent& content);
   void note_commands(const brindle_terminal::Grid& grid);
   void follow_code(const brindle_terminal::Term& term);
-  void read_lines(const headless::TerminalState& terminal, bool is_typed_into);
+  void read_lines(const headless::TerminalState& terminal);
 
-  uint64_t terminal_ = 0;
-  uint64_t revision_ = 0;
   // Of the terminal when it was read.
   uint64_t changes_ = 0;
-  uint64_t view_line_ = 0;
+  std::optional<uint64_t> view_line_;
 
-  /// By row of the view.
-  std::vector<uint8_t> has_sign_;
   bool may_have_math_ = false;
   bool has_mouse_mode_ = false;
   bool has_alternate_screen_ = false;
@@ -78,7 +69,7 @@ class LinesAround {
   /// The code block that each line of the history begins in, and the first one of the screen: what
   /// the oldest one stands in may have begun in a line that is gone.
   std::vector<CodeFence> fences_;
-  uint64_t passed_lines_ = 0;
+  uint64_t oldest_line_ = 0;
   headless::Terminal::Size size_;
 };
 

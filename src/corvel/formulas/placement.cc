@@ -7,7 +7,8 @@
 namespace corvel {
 
 bool FormulaPlacement::shows(const FlowItem& item) const {
-  const int edge = item.formula ? free_edge + math::FormulaPicture::margin : 0;
+  // Rows may be a pixel higher than those that items were laid out in.
+  const int edge = item.formula ? free_edge + math::FormulaPicture::margin : 1;
   return item.y + item.height - edge > offset && item.y + edge < offset + height();
 }
 
@@ -26,17 +27,15 @@ static std::optional<FormulaPlacement> place(const MathBlock& block, const MathS
   auto view_row = [&](size_t row) {
     return static_cast<int>(row) - static_cast<int>(snapshot.view_row);
   };
-  const size_t below = block.placement.rows_below;
-  const int first = std::max(view_row(below > 0 ? block.end_row : block.first_row), 0);
-  const int end = std::min<int>(view_row(block.end_row + below), metrics.rows);
+  const size_t first_row = block.rows_below > 0 ? block.end_row : block.first_row;
+  const int first = std::max(view_row(first_row), 0);
+  const int end = std::min<int>(view_row(block.end_row + block.rows_below), metrics.rows);
   if (first >= end) return std::nullopt;
-  FormulaPlacement placed{.block = &block,
+  return FormulaPlacement{.block = &block,
                           .top = static_cast<int>(metrics.row_top(first)),
                           .bottom = static_cast<int>(metrics.row_top(end)),
-                          .offset = std::max(-snapshot.drawn_top(block.first_row), 0),
+                          .offset = std::max(-snapshot.drawn_top(first_row), 0),
                           .free_edge = snapshot.free_edge()};
-  if (below > 0 && placed.height() < block.height) return std::nullopt;
-  return placed;
 }
 
 FormulaFrame place_blocks(std::span<const MathBlock> blocks, const MathSnapshot& snapshot,
@@ -47,11 +46,8 @@ FormulaFrame place_blocks(std::span<const MathBlock> blocks, const MathSnapshot&
     if (!placed) continue;
     const bool has_formulas = std::ranges::any_of(
         block.items, [&](const FlowItem& item) { return item.formula && placed->shows(item); });
-    if (has_formulas && !frame.panel) {
-      frame.panel = placed;
-    } else {
-      frame.blocks.push_back(*placed);
-    }
+    if (has_formulas && !frame.panel) frame.panel = placed;
+    frame.blocks.push_back(*placed);
   }
   return frame;
 }

@@ -28,6 +28,7 @@ struct FormulaPlacement {
 };
 
 struct FormulaFrame {
+  /// The lowest first.
   std::vector<FormulaPlacement> blocks;
   /// The lowest one in which formulas are seen. It has buttons.
   std::optional<FormulaPlacement> panel;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cstdlib>
 
@@ -57,8 +58,8 @@ class RealProgramsTest : public testing::Test {
 
   /// A formula may stand in blank rows below its source.
   bool shows_all_text() const {
-    return desk.frame.blocks.empty() &&
-           (!desk.frame.panel || desk.frame.panel->block->placement.rows_below > 0);
+    return std::ranges::all_of(desk.blocks(),
+                               [](auto& placed) { return placed.block->rows_below > 0; });
   }
 
   testing::TempFolder home;
@@ -83,8 +84,7 @@ TEST_F(RealProgramsTest, ReadersAndEditorsShowTheFileAsItIs) {
 
 TEST_F(RealProgramsTest, TmuxShowsFormulasLikeItsShell) {
   run("tmux -f /dev/null new 'cat notes.md; PS1=\"me@host:~$ \" exec sh'");
-  show_until([&] { return text().contains("me@host"); });
-  EXPECT_EQ(desk.formulas(), formulas_in_notes) << desk.seen();
+  show_until([&] { return desk.formulas() == formulas_in_notes; });
   end_with("exit\n");
 }
 

@@ -1,6 +1,7 @@
 #include "corvel/formulas/seen_text.h"
 
 #include <algorithm>
+#include <iterator>
 #include <span>
 #include <string_view>
 
@@ -64,6 +65,15 @@ std::vector<SeenText::Piece> SeenText::pieces(int row, ColumnRange columns) cons
   return pieces;
 }
 
+std::optional<vantor::DevicePoint> SeenText::caret_at(ScreenCellPlace cell) const {
+  const size_t byte = byte_of(cell);
+  const auto next = std::ranges::upper_bound(block_.items, byte, {},
+                                             [](const FlowItem& item) { return item.range.start; });
+  if (next == block_.items.begin() || std::prev(next)->range.end < byte) return std::nullopt;
+  const FlowItem& item = *std::prev(next);
+  return vantor::DevicePoint{item.x + x_of(item, byte - item.range.start), item.baseline};
+}
+
 // ---- Lines ----
 
 struct SeenText::Line {
@@ -118,8 +128,9 @@ void SeenText::point_at(int x, int y, PointedText& pointed) const {
   mark_from({item.range.start + nearest, item.range.start + nearest});
   if (!is_on_it) return;
   const bool is_before = x_of(item, nearest) > dx;
-  pointed.character = cell_of(item.range.start +
-                              (is_before ? base::previous_grapheme(item.text, nearest) : nearest));
+  pointed.cell = cell_of(item.range.start +
+                         (is_before ? base::previous_grapheme(item.text, nearest) : nearest));
+  pointed.character = pointed.cell;
 }
 
 std::vector<vantor::DeviceBounds> SeenText::boxes(const CellRange& cells,

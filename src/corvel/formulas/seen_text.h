@@ -7,6 +7,7 @@
 //   for (auto& box : text.boxes(selected, size))      // where are these cells?
 #pragma once
 #include <cstddef>
+#include <optional>
 #include <vector>
 
 #include "corvel/formulas/flow.h"
@@ -34,6 +35,8 @@ class SeenText {
   };
   /// Where cells are drawn as text.
   std::vector<Piece> pieces(int row, ColumnRange columns) const;
+  /// Where a caret before this cell meets the base line. None in a blank row.
+  std::optional<vantor::DevicePoint> caret_at(ScreenCellPlace cell) const;
 
  private:
   struct Line;

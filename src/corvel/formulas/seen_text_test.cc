@@ -104,7 +104,7 @@ TEST_F(SeenTextTest, FindsTheCharacterThatIsPointedAt) {
   EXPECT_EQ(at({42, 10}).character, (ScreenCellPlace{0, 8}));
   EXPECT_EQ(at({5, 10}).character, std::nullopt) << "a formula has none";
   EXPECT_EQ(at({90, 10}).character, std::nullopt);
-  EXPECT_EQ(at({42, 10}).cell, (ScreenCellPlace{0, 4})) << "what programs are told";
+  EXPECT_EQ(at({42, 10}).cell, (ScreenCellPlace{0, 8})) << "what programs are told";
 }
 
 TEST_F(SeenTextTest, CopiesAllOfAFormulaThatIsPartlyInView) {

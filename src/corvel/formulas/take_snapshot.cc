@@ -123,15 +123,11 @@ bool tells_how_far_back(const headless::ScreenContent& content) {
   if (content.rows.empty()) return false;
   constexpr size_t longest = 20;
   const std::span<const ScreenCell> cells = content.rows.front().cells;
-  std::string end;
-  for (const ScreenCell& cell : cells.last(std::min(cells.size(), longest)))
-    end += cell.character < 0x80 ? static_cast<char>(cell.character) : '?';
-  const size_t start = end.rfind('[');
-  if (start == std::string::npos || !end.ends_with(']')) return false;
-  const std::string_view place = std::string_view(end).substr(start + 1, end.size() - start - 2);
-  return std::ranges::count(place, '/') == 1 && base::is_digit(place.front()) &&
-         base::is_digit(place.back()) &&
-         place.find_first_not_of("0123456789/") == std::string_view::npos;
+  std::u32string signs;
+  for (const ScreenCell& cell : cells.last(std::min(cells.size(), longest))) {
+    if (!base::is_digit(cell.character)) signs += cell.character;
+  }
+  return signs.ends_with(U"[/]");
 }
 
 /// Tells each row the code block that it begins in.

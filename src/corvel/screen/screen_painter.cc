@@ -156,7 +156,7 @@ bool ScreenPainter::touches_its_colour(const headless::ScreenCursor& cursor, Rgb
   return before != colors_.background_of(cells[cursor.column]) && !is_readable(color, before);
 }
 
-void ScreenPainter::paint_caret(vantor::Instant now, bool is_smooth) {
+void ScreenPainter::paint_caret(vantor::Instant now, bool is_smooth, vantor::DevicePoint way) {
   const headless::ScreenCursor& cursor = view_.content.look.cursor;
   Rgb color = colors_.foreground;
   if (cursor.is_visible()) {
@@ -167,7 +167,8 @@ void ScreenPainter::paint_caret(vantor::Instant now, bool is_smooth) {
   std::optional<Caret> caret = view_.caret.caret_geometry(cursor, metrics_, color, now, is_smooth);
   if (!caret) return;
   const int gap = touches_its_colour(cursor, caret->color) ? 1 : 0;
-  vantor::Point offset{static_cast<float>(offset_.x + gap), static_cast<float>(offset_.y)};
+  vantor::Point offset{static_cast<float>(offset_.x + way.x + gap),
+                       static_cast<float>(offset_.y + way.y)};
   caret->bounds.origin = caret->bounds.origin + offset * (1 / metrics_.scale);
   window_.insert_quad(fill(caret->bounds, to_color(caret->color)));
   if (caret->is_moving) window_.request_animation_frame();

@@ -24,7 +24,8 @@ class ScreenPainter {
   std::span<const LinkRange> links() const { return view_.links.underlined(view_.content); }
   /// Of one of them, the columns whose text has its lower left corner at this device pixel.
   void paint_link(const LinkRange& range, ColumnRange columns, vantor::DevicePoint corner);
-  void paint_caret(vantor::Instant now, bool is_smooth);
+  /// Moved by `way`, in device pixels: the text may be drawn elsewhere than in its cells.
+  void paint_caret(vantor::Instant now, bool is_smooth, vantor::DevicePoint way = {});
 
   /// One layer for all that `paint` does: whatever is of one kind can be drawn together.
   template <class F>

@@ -48,11 +48,6 @@ void append_text(const ScreenRow& row, ColumnRange columns, std::string& text) {
   }
 }
 
-/// A block has cells for its corners, also where something else is drawn over them.
-ScreenCellPlace corner_of_block(const PointedText& place) {
-  return place.character.value_or(place.cell);
-}
-
 /// The place between cells that is nearest to the pointer.
 ScreenCellPlace nearest_boundary(const CellMetrics& metrics, ScreenCellPlace cell,
                                  vantor::Point point) {
@@ -151,7 +146,7 @@ std::optional<SelectionGesture> press_on_screen(ScreenViewState& view,
     gesture.item = find_screen_item(view.content, *place->character);
 
   if (is_left && !held.alt) {
-    ScreenCellPlace start = held.shift ? corner_of_block(*place) : place->range.start;
+    ScreenCellPlace start = held.shift ? place->cell : place->range.start;
     view.selection = ScreenSelection{.anchor = start, .is_block = held.shift};
     if (!held.shift) view.selection->head = start;
     view.selecting = true;
@@ -178,7 +173,7 @@ bool drag_selection_to(SelectionGesture& gesture, ScreenViewState& view,
     return false;
   ScreenSelection now = *view.selection;
   if (now.is_block) {
-    now.head = corner_of_block(*place);
+    now.head = place->cell;
   } else {
     now.anchor = std::min(gesture.press.range.start, place->range.start);
     now.head = std::max(gesture.press.range.end, place->range.end);

@@ -72,7 +72,7 @@ std::optional<std::string> selected_text(const ScreenViewState& view, headless::
 /// What the pointer is on.
 struct PointedText {
   vantor::Point point;
-  /// Of the grid, whatever is drawn there: what programs are told.
+  /// What programs are told: the character's, or the grid's where none is seen.
   ScreenCellPlace cell;
   /// The one whose character is seen there.
   std::optional<ScreenCellPlace> character;

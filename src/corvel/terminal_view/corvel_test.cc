@@ -129,6 +129,20 @@ TEST(Corvel, WhatIsSelectedBesideAFormulaIsCopied) {
   EXPECT_EQ(desk.platform->clipboard->text(), "word");
 }
 
+TEST(Corvel, FormulasAreThereForWhoeverComesBackToTheirTerminal) {
+  Terminal terminal;
+  Desk& desk = terminal.desk;
+  terminal.pane.print("\x1b[2J\x1b[H\\(x\\)\r\n$ ");
+  EXPECT_THAT(desk.seen(), HasSubstr("image"));
+  Pane next(terminal.worker, "p2", "% ");
+  desk.press("ctrl-tab", platform::VK_TAB);
+  next.open(1);
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("image")));
+  desk.press("ctrl-tab", platform::VK_TAB);
+  terminal.pane.open(2);
+  EXPECT_THAT(desk.seen(), HasSubstr("image"));
+}
+
 TEST(Corvel, AProgramCopies) {
   Terminal terminal;
   terminal.pane.print("\x1b]52;c;Y29waWVk\x07");

@@ -4,9 +4,8 @@
 
 namespace corvel {
 
-void ScreenHistory::keep(const std::shared_ptr<headless::GlassPane>& pane,
-                         std::shared_ptr<ScreenViewState> screen) {
-  screen->reset();
+void ScreenHistory::keep(const std::shared_ptr<headless::GlassPane>& pane, PaneScreen screen) {
+  screen.view->reset();
   std::erase_if(entries_, [&](const Entry& entry) {
     auto known = entry.pane.lock();
     return !known || known == pane;
@@ -15,12 +14,11 @@ void ScreenHistory::keep(const std::shared_ptr<headless::GlassPane>& pane,
   entries_.push_back({pane, std::move(screen)});
 }
 
-std::shared_ptr<ScreenViewState> ScreenHistory::take(
-    const std::shared_ptr<headless::GlassPane>& pane) {
+std::optional<PaneScreen> ScreenHistory::take(const std::shared_ptr<headless::GlassPane>& pane) {
   auto place =
       std::ranges::find_if(entries_, [&](const Entry& e) { return e.pane.lock() == pane; });
-  if (place == entries_.end()) return std::make_shared<ScreenViewState>();
-  auto screen = std::move(place->screen);
+  if (place == entries_.end()) return std::nullopt;
+  PaneScreen screen = std::move(place->screen);
   entries_.erase(place);
   return screen;
 }

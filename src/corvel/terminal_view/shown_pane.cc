@@ -8,14 +8,15 @@ void ShownPane::show(ActivePane pane) {
   if (pane_ && pane_->glass == pane.glass) {
     pane.meta = pane_->meta;
   } else {
-    std::shared_ptr<ScreenViewState> screen = history_.take(pane.glass);
+    std::optional<PaneScreen> known = history_.take(pane.glass);
     if (pane_) history_.keep(pane_->glass, std::move(screen_));
-    screen_ = std::move(screen);
+    screen_ = known ? *std::move(known) : PaneScreen(typesetting_);
     // What its program copied while nobody looked is old by now.
     (void)pane.terminal().events().take_clipboard();
   }
   pane_ = std::move(pane);
-  formulas_->terminal = std::shared_ptr<headless::Terminal>(pane_->glass, &pane_->terminal());
+  screen_.formulas->terminal =
+      std::shared_ptr<headless::Terminal>(pane_->glass, &pane_->terminal());
 }
 
 bool ShownPane::is_at_live_bottom() const {
@@ -41,8 +42,8 @@ void ShownPane::look_for_frame() {
 
 bool ShownPane::copy_screen() {
   const headless::Terminal::Lock terminal = pane_->terminal().lock();
-  const bool changed = screen_->sync(*terminal);
-  return formulas_->read(*terminal, screen_->content, changed) || changed;
+  const bool changed = screen_.view->sync(*terminal);
+  return screen_.formulas->read(*terminal, changed) || changed;
 }
 
 void ShownPane::tell_that_it_was_seen() {

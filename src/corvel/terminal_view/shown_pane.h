@@ -3,8 +3,6 @@
 #include <memory>
 #include <optional>
 
-#include "corvel/formulas/view/formula_overlay.h"
-#include "corvel/screen/screen_view_state.h"
 #include "corvel/terminal_view/active_pane.h"
 #include "corvel/terminal_view/screen_history.h"
 
@@ -21,10 +19,10 @@ class ShownPane {
   void show(ActivePane pane);
   void clear() { pane_.reset(); }
 
-  ScreenViewState& screen() const { return *screen_; }
+  ScreenViewState& screen() const { return *screen_.view; }
   /// For the canvas that paints it.
-  const std::shared_ptr<ScreenViewState>& shared_screen() const { return screen_; }
-  const std::shared_ptr<FormulaOverlay>& formulas() const { return formulas_; }
+  const std::shared_ptr<ScreenViewState>& shared_screen() const { return screen_.view; }
+  const std::shared_ptr<FormulaOverlay>& formulas() const { return screen_.formulas; }
   /// The user sees what the program prints now, and not the history.
   bool is_at_live_bottom() const;
 
@@ -46,9 +44,8 @@ class ShownPane {
   void tell_that_it_was_seen();
 
   std::optional<ActivePane> pane_;
-  std::shared_ptr<ScreenViewState> screen_ = std::make_shared<ScreenViewState>();
-  const std::shared_ptr<FormulaOverlay> formulas_ =
-      std::make_shared<FormulaOverlay>(std::make_shared<Typesetting>());
+  const std::shared_ptr<Typesetting> typesetting_ = std::make_shared<Typesetting>();
+  PaneScreen screen_{typesetting_};
   ScreenHistory history_;
   /// The pane's changes are in the next frame: it need not tell of more before that.
   bool seen_by_next_frame_ = false;

@@ -146,12 +146,13 @@ CursorStyle shown_style(const Term& term) {
 ScreenCursor cursor_of(const Term& term) {
   const Grid& grid = term.grid();
   CursorStyle style = shown_style(term);
-  ScreenCursor cursor{.column = grid.cursor.point.column,
-                      .shape = style.shape,
+  ScreenCursor cursor{.shape = style.shape,
                       .blinking = style.blinking,
                       .color = term.colors()[static_cast<size_t>(NamedColor::Cursor)]};
-  int row = grid.cursor.point.line + grid.display_offset();
-  if (row < grid.lines()) cursor.row = row;
+  const int row = grid.cursor.point.line + grid.display_offset();
+  if (row >= grid.lines()) return cursor;
+  cursor.row = row;
+  cursor.column = grid.cursor.point.column;
   return cursor;
 }
 

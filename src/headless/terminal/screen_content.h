@@ -67,7 +67,7 @@ enum class RowMark : uint8_t {
 };
 
 struct ScreenCursor {
-  /// None where the view doesn't show its line.
+  /// None where the view doesn't show its line. Then it has no column, either.
   std::optional<int> row;
   int column = 0;
   parvex::CursorShape shape = parvex::CursorShape::Hidden;

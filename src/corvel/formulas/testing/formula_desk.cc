@@ -42,7 +42,7 @@ void FormulaDesk::show() {
   {
     const headless::Terminal::Lock state = terminal->lock();
     const bool changed = view.sync(*state);
-    screen.read(*state, view.content, changed);
+    screen.read(*state, changed);
   }
   auto look = [&] {
     screen.update(view.content, layout, cache);
@@ -62,12 +62,6 @@ void FormulaDesk::show() {
 void FormulaDesk::scroll(int lines) {
   terminal->lock()->term().scroll_display(lines);
   show();
-}
-
-std::vector<FormulaPlacement> FormulaDesk::blocks() const {
-  std::vector<FormulaPlacement> all = frame.blocks;
-  if (frame.panel) all.insert(all.begin(), *frame.panel);
-  return all;
 }
 
 std::string FormulaDesk::seen() const {

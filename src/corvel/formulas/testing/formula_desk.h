@@ -27,7 +27,7 @@ class FormulaDesk {
   void scroll(int lines);
 
   /// Those in view, the lowest first.
-  std::vector<FormulaPlacement> blocks() const;
+  const std::vector<FormulaPlacement>& blocks() const { return frame.blocks; }
   /// What is seen of them, a line for each item: "120,40 text", and "[x]"
   /// for a formula.
   std::string seen() const;

@@ -33,14 +33,6 @@ void FormulaOverlay::prepare_frame(std::shared_ptr<const ScreenViewState> view,
   hitbox_ = window.insert_hitbox(bounds_of(all_rows), vantor::HitboxBehavior::Normal).id;
 }
 
-std::vector<const FormulaPlacement*> FormulaOverlay::shown_blocks() const {
-  std::vector<const FormulaPlacement*> shown;
-  if (screen_.shows_source) return shown;
-  for (const FormulaPlacement& placed : frame_.blocks) shown.push_back(&placed);
-  if (frame_.panel) shown.push_back(&*frame_.panel);
-  return shown;
-}
-
 // ---- Places ----
 
 Bounds FormulaOverlay::bounds_of(const FormulaPlacement& placed) const {

@@ -4,7 +4,7 @@
 //   overlay->terminal = pane.terminal;
 //   auto terminal = pane.terminal->lock();
 //   bool changed = view.sync(*terminal);
-//   changed |= overlay->read(*terminal, view.content, changed);
+//   changed |= overlay->read(*terminal, changed);
 //
 //   ScreenCanvas{.metrics = metrics, .view = view, .formulas = overlay}
 //
@@ -12,6 +12,7 @@
 #pragma once
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "corvel/formulas/formula_screen.h"
@@ -32,9 +33,8 @@ class FormulaOverlay final : public FormulaLayer,
   std::weak_ptr<headless::Terminal> terminal;
 
   /// Returns whether there is something to draw again.
-  bool read(const headless::TerminalState& state, const headless::ScreenContent& content,
-            bool changed) {
-    return screen_.read(state, content, changed);
+  bool read(const headless::TerminalState& state, bool changed) {
+    return screen_.read(state, changed);
   }
 
   /// Where formulas are seen, text stands elsewhere than in its cells: corrects which one the
@@ -60,10 +60,14 @@ class FormulaOverlay final : public FormulaLayer,
   /// What is selected of its text, and what can be opened.
   void paint_marks(const FormulaPlacement& placed, ScreenPainter& painter,
                    vantor::Window& window) const;
+  void paint_caret(const FormulaPlacement& placed, ScreenPainter& painter, vantor::App& app) const;
   void paint_buttons(vantor::Window& window) const;
 
-  /// All blocks in which formulas are seen.
-  std::vector<const FormulaPlacement*> shown_blocks() const;
+  /// The blocks that are drawn: none while the user wants to see the text as it is.
+  std::span<const FormulaPlacement> shown_blocks() const {
+    if (screen_.shows_source) return {};
+    return frame_.blocks;
+  }
 
   // Places in the window, in logical pixels.
   vantor::Bounds bounds_of(const FormulaPlacement& placed) const;
@@ -88,6 +92,10 @@ class FormulaOverlay final : public FormulaLayer,
   template <class Event>
   void listen_for(Taken (FormulaOverlay::*react)(const Event&, bool is_over, vantor::App&),
                   vantor::Window& window);
+  /// The buttons come when the pointer does, so that the text loses nothing by them.
+  enum class Pointer { Away, Over, AtStrip };
+  /// Tells whether buttons come or go by that.
+  Taken take_pointer(Pointer now);
   Taken on_press(const vantor::ButtonPress& press, bool is_over, vantor::App& app);
   Taken on_move(const vantor::PointerMove& move, bool is_over, vantor::App& app);
   Taken on_wheel(const vantor::WheelScroll& wheel, bool is_over, vantor::App& app);
@@ -107,9 +115,7 @@ class FormulaOverlay final : public FormulaLayer,
   vantor::HitboxId hitbox_ = vantor::HitboxId::None;
   /// How far the window is, which has a button in its corner.
   vantor::Size window_size_;
-
-  /// The buttons come when the pointer does, so that the text loses nothing by them.
-  enum class Pointer { Away, Over, AtStrip } pointer_ = Pointer::Away;
+  Pointer pointer_ = Pointer::Away;
 };
 
 }  // namespace corvel

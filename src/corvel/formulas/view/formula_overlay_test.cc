@@ -123,6 +123,22 @@ TEST_F(FormulaOverlayTest, LeavesTheWheelToTheTerminalWhereNoFormulaIsTooWide) {
   EXPECT_TRUE(turn_wheel({1, 0}, 60)) << "it's back at its beginning";
 }
 
+TEST_F(FormulaOverlayTest, TheWheelHidesTheButtons) {
+  show("\\(x\\) is");
+  shown.move({140, 30});
+  EXPECT_TRUE(sees("TeX"));
+  turn_wheel({0, 1});
+  shown.draw();
+  EXPECT_FALSE(sees("TeX"));
+}
+
+TEST_F(FormulaOverlayTest, ShowsTheCaretOfWhoeverReadsBackInTmux) {
+  show("\x1b[?1049h\x1b[H\x1b[18C\x1b[7m[0/9]\x1b[m\r\n\\(x\\) is");
+  print("\x1b[2;7H\x1b[?25h");
+  EXPECT_TRUE(sees("text 38,54 is")) << shown.seen();
+  EXPECT_TRUE(sees("quad 38,40 2x20 #1c2024")) << shown.seen();
+}
+
 TEST_F(FormulaOverlayTest, LeadsFromTheHistoryToTheEnd) {
   show("\\(x\\) is\r\n\r\n\r\nand \\(y\\)");
   auto scroll = [&] {

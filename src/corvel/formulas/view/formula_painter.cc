@@ -13,15 +13,18 @@ using vantor::Point;
 
 static const vantor::Hsla button_tint = vantor::color_from_rgba_hex(0x4F96AD27);
 
-void FormulaOverlay::paint(ScreenPainter& painter, vantor::Window& window, vantor::App&) {
-  const std::vector<const FormulaPlacement*> shown = shown_blocks();
+void FormulaOverlay::paint(ScreenPainter& painter, vantor::Window& window, vantor::App& app) {
+  const std::span<const FormulaPlacement> shown = shown_blocks();
   if (!shown.empty()) {
     painter.paint_together([&] {
-      for (const FormulaPlacement* placed : shown) paint_text(*placed, painter, window);
+      for (const FormulaPlacement& placed : shown) paint_text(placed, painter, window);
     });
   }
-  for (const FormulaPlacement* placed : shown) paint_formulas(*placed, window);
-  for (const FormulaPlacement* placed : shown) paint_marks(*placed, painter, window);
+  for (const FormulaPlacement& placed : shown) paint_formulas(placed, window);
+  for (const FormulaPlacement& placed : shown) {
+    paint_marks(placed, painter, window);
+    paint_caret(placed, painter, app);
+  }
   if (!frame_.panel) return;
   if (!window.is_hovered(hitbox_)) pointer_ = Pointer::Away;
   paint_buttons(window);
@@ -92,6 +95,22 @@ void FormulaOverlay::paint_marks(const FormulaPlacement& placed, ScreenPainter& 
     for (const auto& [columns, corner] : text.pieces(link.row, {link.first, link.end}))
       painter.paint_link(link, columns, {column + corner.x, top + corner.y});
   }
+}
+
+/// Whoever reads back in tmux has a cursor in the text. It glides if the one below it does.
+void FormulaOverlay::paint_caret(const FormulaPlacement& placed, ScreenPainter& painter,
+                                 vantor::App& app) const {
+  const headless::ScreenCursor& cursor = view_->content.look.cursor;
+  if (!cursor.is_visible()) return;
+  const CellMetrics& metrics = layout_.metrics;
+  const auto row_top = static_cast<int>(metrics.row_top(*cursor.row));
+  if (row_top < placed.top || row_top >= placed.bottom) return;
+  vantor::DevicePoint way;
+  if (auto place = screen_.text_of(*placed.block).caret_at({*cursor.row, cursor.column})) {
+    way = {place->x - cursor.column * static_cast<int>(metrics.cell_width),
+           placed.top - placed.offset + place->y - layout_.base_line - row_top};
+  }
+  painter.paint_caret(app.now(), true, way);
 }
 
 void FormulaOverlay::paint_buttons(vantor::Window& window) const {

@@ -41,8 +41,8 @@ vantor::DevicePoint FormulaOverlay::place_in(const FormulaPlacement& placed,
 }
 
 const FormulaPlacement* FormulaOverlay::block_at(vantor::Point point) const {
-  for (const FormulaPlacement* placed : shown_blocks()) {
-    if (bounds_of(*placed).contains(point)) return placed;
+  for (const FormulaPlacement& placed : shown_blocks()) {
+    if (bounds_of(placed).contains(point)) return &placed;
   }
   return nullptr;
 }
@@ -76,31 +76,34 @@ FormulaOverlay::Taken FormulaOverlay::on_press(const ButtonPress& press, bool is
   return Taken::WithChange;
 }
 
+FormulaOverlay::Taken FormulaOverlay::take_pointer(Pointer now) {
+  return std::exchange(pointer_, now) != now ? Taken::NoWithChange : Taken::No;
+}
+
 FormulaOverlay::Taken FormulaOverlay::on_move(const PointerMove& move, bool is_over, vantor::App&) {
   Pointer now = Pointer::Away;
   if (is_over && !move.pressed_button && bounds_of(*frame_.panel).contains(move.position))
     now = button_strip().contains(move.position) ? Pointer::AtStrip : Pointer::Over;
-  return std::exchange(pointer_, now) != now ? Taken::NoWithChange : Taken::No;
+  return take_pointer(now);
 }
 
 FormulaOverlay::Taken FormulaOverlay::on_leave(const vantor::PointerLeave&, bool, vantor::App&) {
-  const bool was_there = std::exchange(pointer_, Pointer::Away) != Pointer::Away;
-  return was_there ? Taken::NoWithChange : Taken::No;
+  return take_pointer(Pointer::Away);
 }
 
 /// Moves a formula that is too wide. All else is the terminal's, which scrolls.
 FormulaOverlay::Taken FormulaOverlay::on_wheel(const WheelScroll& wheel, bool is_over,
                                                vantor::App&) {
   if (!is_over) return Taken::No;
-  pointer_ = Pointer::Away;
+  const Taken otherwise = take_pointer(Pointer::Away);
   constexpr float line = 34;
   const vantor::Point delta = wheel.delta.in_pixels(line) * layout_.metrics.scale;
   const float sideways = wheel.modifiers.shift && delta.x == 0 ? delta.y : delta.x;
   const FormulaPlacement* placed = block_at(wheel.position);
-  if (!placed || sideways == 0) return Taken::No;
+  if (!placed || sideways == 0) return otherwise;
   const bool has_moved = screen_.move_sideways(*placed->block, place_in(*placed, wheel.position).y,
                                                static_cast<int>(std::lround(sideways)));
-  return has_moved ? Taken::WithChange : Taken::No;
+  return has_moved ? Taken::WithChange : otherwise;
 }
 
 }  // namespace corvel

@@ -31,7 +31,7 @@ vantor::AnyElement TerminalPage::render(vantor::Window& window,
   {
     const headless::Terminal::Lock state = terminal->lock();
     const bool changed = view->sync(*state);
-    formulas->read(*state, view->content, changed);
+    formulas->read(*state, changed);
   }
   return vantor::canvas(
              [screen = std::move(screen)](const vantor::Bounds&, vantor::Window& window,
