@@ -10,6 +10,7 @@
 #include "platform/desktop/keyboard_events.h"
 #include "platform/desktop/placement_events.h"
 #include "platform/desktop/pointer_events.h"
+#include "platform/desktop/reminder.h"
 #include "platform/desktop/settings.h"
 #include "platform/desktop/window_record.h"
 #include "platform/desktop/x11.h"
@@ -146,11 +147,17 @@ bool read_events() {
     any = true;
     XEvent event;
     XNextEvent(display, &event);
+    // The library greets an input method that has just begun.
+    std::optional<Reminder> reminder;
+    if (event.type == PropertyNotify && event.xproperty.atom == x11()->atoms.XIM_SERVERS)
+      reminder.emplace();
     // The input method takes the keys that it wants.
     if (!XFilterEvent(&event, no_xid)) {
       handle(event, batch);
     } else if (event.type == KeyPress) {
       key_taken(event.xkey.window);
+    } else if (event.type == ClientMessage) {
+      input_method_answered();
     }
   }
   if (!any) return false;

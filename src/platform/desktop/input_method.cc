@@ -16,6 +16,7 @@
 #include "platform/desktop/keyboard.h"
 #include "platform/desktop/placement.h"
 #include "platform/desktop/queue.h"
+#include "platform/desktop/reminder.h"
 #include "platform/desktop/window_record.h"
 
 namespace platform {
@@ -38,6 +39,8 @@ namespace {
 
 XIM method = nullptr;
 std::map<XWindow, std::unique_ptr<InputContext>> contexts;
+/// While the input method has a key: it would show that only with the next one.
+std::optional<Reminder> key_reminder;
 
 void tell(XWindow window, UINT message, LPARAM flags) {
   if (WindowRef about = find_native(window)) tell_later(*about, message, 0, flags);
@@ -162,6 +165,7 @@ XIC context_at_a_place(InputContext& context) {
 }
 
 XIC create_context(InputContext& context) {
+  const Reminder reminder(context.window);
   XIMStyles* styles = nullptr;
   XGetIMValues(method, XNQueryInputStyle, &styles, nullptr);
   auto offers = [&](XIMStyle style) {
@@ -196,6 +200,7 @@ InputContext* input_context(XWindow window) {
 void method_ended(XIM, XPointer, XPointer) {
   // The library has destroyed all that belonged to it. Another may start.
   method = nullptr;
+  key_reminder.reset();
   for (auto& [window, context] : contexts) set_composition(*context, {}, 0);
   contexts.clear();
   open_input_method();
@@ -226,14 +231,24 @@ void open_input_method() {
   if (locale == "C" || locale == "POSIX") std::setlocale(LC_CTYPE, "");
   if (MB_CUR_MAX == 1) std::setlocale(LC_CTYPE, "C.UTF-8");
   if (!XSupportsLocale() || !XSetLocaleModifiers("")) return;
+  const Reminder reminder;
   XRegisterIMInstantiateCallback(x11()->display, nullptr, nullptr, nullptr, method_started,
                                  nullptr);
 }
 
+/// If it has died, its library must hear of it before it's asked anything.
+static void notice_end() {
+  if (method) XSync(x11()->display, false);
+  if (method) read_events();
+}
+
 void close_input_method() {
+  notice_end();
+  if (!method) return;
+  const Reminder reminder;
   for (auto& [window, context] : contexts) XDestroyIC(context->native);
   contexts.clear();
-  if (method) XCloseIM(std::exchange(method, nullptr));
+  XCloseIM(std::exchange(method, nullptr));
 }
 
 void set_input_context_focus(XWindow window, bool focused) {
@@ -243,20 +258,23 @@ void set_input_context_focus(XWindow window, bool focused) {
 }
 
 void forget_input_context(XWindow window) {
-  // If the input method has died, its library must hear of it first: it would wait
-  // for an answer for ever.
-  if (method) XSync(x11()->display, false);
-  if (method) read_events();
+  notice_end();
   auto found = contexts.find(window);
   if (found == contexts.end()) return;
+  const Reminder reminder(window);
   XDestroyIC(found->second->native);
   contexts.erase(found);
 }
 
 void key_taken(XWindow window) {
+  key_reminder.emplace();
   auto found = contexts.find(window);
   if (found != contexts.end() && found->second->shows_itself)
     tell(window, WM_IME_STARTCOMPOSITION, 0);
+}
+
+void input_method_answered() {
+  key_reminder.reset();
 }
 
 void text_committed(const XKeyEvent& event) {
@@ -316,6 +334,7 @@ BOOL ImmSetCompositionWindow(HIMC context, const COMPOSITIONFORM* form) {
   if (std::exchange(context->place, on_screen) == on_screen) return true;
   XPoint place{static_cast<short>(form->ptCurrentPos.x), static_cast<short>(form->ptCurrentPos.y)};
   XVaNestedList attributes = XVaCreateNestedList(0, XNSpotLocation, &place, nullptr);
+  const Reminder reminder(context->window);
   XSetICValues(context->native, XNPreeditAttributes, attributes, nullptr);
   XFree(attributes);
   return true;

@@ -64,10 +64,16 @@ TEST(InputMethod, ComposesInTheWindow) {
       wait([&] { return ImmGetContext(window.handle) != nullptr; }, std::chrono::seconds(30)));
   settle();
 
-  // Control and the space bar turn it on.
+  // Control and the space bar turn it on, or off again. Before it's ready it hands the letter back.
+  auto is_handed_back = [&] {
+    return std::ranges::any_of(window.seen, [](const MSG& message) {
+      return message.message == WM_KEYDOWN && message.wParam == 'R';
+    });
+  };
   for (int attempt = 0; attempt < 20 && composed.empty(); ++attempt) {
+    window.seen.clear();
     run("xdotool", {"keydown", "37", "key", "65", "keyup", "37", "key", "27"});  // r
-    wait([&] { return !composed.empty(); }, std::chrono::milliseconds(500));
+    wait([&] { return !composed.empty() || is_handed_back(); });
   }
   EXPECT_TRUE(window.got(WM_IME_STARTCOMPOSITION));
   run("xdotool", {"key", "45"});  // k

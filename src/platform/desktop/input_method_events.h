@@ -12,6 +12,7 @@ void set_input_context_focus(XWindow window, bool focused);
 void forget_input_context(XWindow window);
 /// The input method has a key: a composition may begin, and wants to know where.
 void key_taken(XWindow window);
+void input_method_answered();
 /// A "key press" that carries finished text.
 void text_committed(const XKeyEvent& event);
 

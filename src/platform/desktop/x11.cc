@@ -61,6 +61,7 @@ Atoms atoms_of(::Display* display) {
                                           "RESOURCE_MANAGER",
                                           "_XKB_RULES_NAMES",
                                           "_XSETTINGS_SETTINGS",
+                                          "XIM_SERVERS",
                                           "XdndAware",
                                           "XdndEnter",
                                           "XdndPosition",
