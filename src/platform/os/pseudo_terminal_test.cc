@@ -51,6 +51,15 @@ TEST(PseudoTerminal, TakesWhatIsTypedAndTellsNewSizes) {
   ASSERT_TRUE(terminal.wait());
 }
 
+TEST(PseudoTerminal, KeysEndItsProgramThoughTheyDoNotEndItsOwner) {
+  auto before = std::signal(SIGQUIT, SIG_IGN);  // as a shell does for what runs in the background
+  auto terminal = start_shell("echo ready; exec sleep 1000");
+  std::signal(SIGQUIT, before);
+  read_until(terminal, "ready");
+  ASSERT_TRUE(terminal.write_all("\x1c"));
+  EXPECT_EQ(terminal.wait().value(), 128 + SIGQUIT);
+}
+
 TEST(PseudoTerminal, ProgramIsKilledWithItsOwner) {
   auto terminal = start_shell("exec sleep 1000");
   terminal.kill();

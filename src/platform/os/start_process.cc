@@ -35,16 +35,17 @@ std::vector<char*> pointers_to(const std::vector<std::string>& texts) {
   return pointers;
 }
 
-/// Handlers of ours must not run in the new process, which still shares this
-/// one's memory, and ignored signals would stay ignored in the program.
-void reset_signals() {
+/// Handlers of ours must not run in the new process, which still shares this one's memory. Signals
+/// that are ignored stay so, but for the one that this process ignores by itself. In a terminal
+/// none does: where this process was started in the background, Ctrl+C and Ctrl+\ would do nothing.
+void reset_signals(bool all) {
   struct sigaction plain{};
   plain.sa_handler = SIG_DFL;
   for (int number = 1; number < NSIG; ++number) {
     struct sigaction current{};
     if (sigaction(number, nullptr, &current) != 0) continue;
     bool has_handler = current.sa_handler != SIG_DFL && current.sa_handler != SIG_IGN;
-    if (has_handler || number == SIGPIPE) sigaction(number, &plain, nullptr);
+    if (all || has_handler || number == SIGPIPE) sigaction(number, &plain, nullptr);
   }
   sigset_t none;
   sigemptyset(&none);
@@ -74,7 +75,7 @@ bool place_streams(const std::array<int, 3>& streams) {
     if (plan.limits.stack) setrlimit(RLIMIT_STACK, &*plan.limits.stack);
     if (plan.limits.open_files) setrlimit(RLIMIT_NOFILE, &*plan.limits.open_files);
     close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);  // libraries don't always ask for it
-    reset_signals();
+    reset_signals(plan.session == OfTerminal);
     execve(plan.program, plan.arguments, plan.environment);
   }
   error = errno;
