@@ -13,9 +13,9 @@ namespace headless {
 namespace {
 
 constexpr size_t longest_input = 16 << 10;
-/// How long a failed write waits for the reader to find out whether the brain is
-/// being replaced. The word for it may lie in the socket already.
-constexpr std::chrono::milliseconds end_patience{250};
+/// How long a failed write waits for the reader to find out whether the brain is being replaced:
+/// the word for it may lie in the socket already. Only a busy machine needs that long.
+constexpr std::chrono::seconds end_patience{5};
 
 uint16_t pixels(uint16_t cells, uint32_t cell_size) {
   uint64_t size = uint64_t{cells} * cell_size;
