@@ -180,13 +180,15 @@ class Service(Account):
             os.rmdir(lock)
 
     def inherits(self, lock):
-        """After a power cut: whoever left the mark of another boot is gone, and then so is the mark."""
+        """After a power cut: whoever left the mark of another boot is gone, and then so is the mark.
+        One that is empty is being written."""
         marker, folder = lock + "/ssh-boot", None
         try:
             folder = os.open(lock, os.O_RDONLY | os.O_DIRECTORY | os.O_NOFOLLOW)
             fcntl.flock(folder, fcntl.LOCK_EX | fcntl.LOCK_NB)
             secure(lock, self.uid)
-            is_left = os.listdir(lock) == ["ssh-boot"] and small(marker, self.uid) != boot_id()
+            is_left = (os.listdir(lock) == ["ssh-boot"]
+                       and small(marker, self.uid) not in (b"", boot_id()))
             if is_left:
                 os.unlink(marker)
             return is_left
