@@ -18,12 +18,6 @@ bool is_word_char(char32_t character) {
   return others.contains(character);
 }
 
-/// It belongs to what stands before it, and begins no line.
-static bool is_closing_mark(char32_t character) {
-  constexpr std::u32string_view marks = U")]}»”’!?…";
-  return marks.contains(character);
-}
-
 std::vector<WrapBoundary> compute_wrap_boundaries(const LineLayout& layout, std::string_view text,
                                                   float wrap_width, size_t limit) {
   struct Break {
@@ -40,8 +34,8 @@ std::vector<WrapBoundary> compute_wrap_boundaries(const LineLayout& layout, std:
   auto look_at = [&](const Break& glyph, size_t index, float next_x) {
     char32_t character = base::decode_char(text.substr(std::min(index, text.size()))).code;
     if (character == '\n') return true;
-    const bool is_kept = is_word_char(character) || is_closing_mark(character);
-    if (seen_word && (is_kept ? previous == ' ' : character != ' ')) candidate = glyph;
+    if (seen_word && (is_word_char(character) ? previous == ' ' : character != ' '))
+      candidate = glyph;
     if (character != ' ') seen_word = true;
     previous = character;
 

@@ -53,8 +53,6 @@ TEST_F(Wrapping, BreaksLines) {
       {"a word that is too long is cut", "abcdefgh", 15, {}, "abc|def|gh"},
       {"leading spaces are no place to break", "  abcd", 20, {}, "  ab|cd"},
       {"before a bracket", "foo(bar)", 20, {}, "foo|(bar|)"},
-      {"not before what closes a quotation", "go «there» now", 45, {}, "go |«there» |now"},
-      {"nor before the marks at its end", "say (ok?)", 40, {}, "say |(ok?)"},
       {"not inside of a-b, x.y and 100%", "go a-b x.y 100%", 25, {}, "go |a-b |x.y |100%"},
       {"Cyrillic words stay whole", "где мой файл", 40, {}, "где мой |файл"},
       {"between any two ideographs", "漢字漢字", 25, {}, "漢字|漢字"},
