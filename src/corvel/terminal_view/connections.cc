@@ -10,14 +10,6 @@ namespace corvel {
 
 namespace {
 
-/// The brain of this machine that new terminals come from.
-SourceKind local_source(const std::vector<PoolEntry>& pool) {
-  auto place = std::ranges::find_if(pool, [](const PoolEntry& entry) {
-    return std::holds_alternative<headless::LocalMux>(entry.source);
-  });
-  return place == pool.end() ? headless::LocalMux{} : place->source;
-}
-
 std::vector<PoolEntry> read_pool(const std::optional<std::string>& config_dir) {
   if (!config_dir) return {};
   base::Result<PoolConfig> pool = read_pool_file(*config_dir);
@@ -26,13 +18,12 @@ std::vector<PoolEntry> read_pool(const std::optional<std::string>& config_dir) {
 
 }  // namespace
 
-Connections::Connections(std::optional<std::string> config_dir,
-                         const std::optional<SourceKind>& first, OpenWorker open)
+Connections::Connections(std::optional<std::string> config_dir, const SourceKind& first,
+                         OpenWorker open)
     : config_dir_(std::move(config_dir)), open_(std::move(open)) {
-  std::vector<PoolEntry> pool = read_pool(config_dir_);
   if (config_dir_)
     slots_.set_names(read_connection_names(*config_dir_).value_or(ConnectionNames()));
-  current_ = slots_.seed(pool, first ? *first : local_source(pool));
+  current_ = slots_.seed(read_pool(config_dir_), first);
 }
 
 void Connections::label(PaneSlot& slot, std::string own_label) const {

@@ -20,9 +20,8 @@ using OpenWorker =
 
 class Connections {
  public:
-  /// Begins with the slots of the pool that `config_dir` has. `first` is current; without one
-  /// it is the brain of this machine.
-  Connections(std::optional<std::string> config_dir, const std::optional<SourceKind>& first,
+  /// Begins with the slots of the pool that `config_dir` has. `first` is current.
+  Connections(std::optional<std::string> config_dir, const SourceKind& first,
               OpenWorker open = corvel::open_worker);
 
   const PaneSlots& slots() const { return slots_; }

@@ -12,13 +12,10 @@ namespace {
 using headless::FarSsh;
 using headless::LocalMux;
 
-TEST(Connections, BeginWithThisMachineUnlessAnotherOneIsAskedFor) {
+TEST(Connections, BeginWithTheOneThatIsAskedFor) {
   testing::TempFolder folder;
   ASSERT_TRUE(add_to_pool(folder.path(), {FarSsh{"route"}, "Far"}));
   ASSERT_TRUE(add_to_pool(folder.path(), {LocalMux{"work"}, ""}));
-  Connections fresh(folder.path(), {});
-  EXPECT_EQ(fresh.current().source, SourceKind(LocalMux{"work"}));
-
   Connections connections(folder.path(), FarSsh{"route"});
   EXPECT_EQ(connections.current().label, "Far");
 }
@@ -40,7 +37,7 @@ TEST(Connections, ThisMachineIsThereOnceByWhateverNameItIsKnown) {
 
 TEST(Connections, ACommandThatNobodyTakesIsLeftAsItWas) {
   using Sent = Connections::Sent;
-  Connections connections({}, {});
+  Connections connections({}, LocalMux{});
   PaneSlot& slot = connections.current();
   FarCommand command{FarCommand::Input{{}, "ls"}};
   EXPECT_EQ(connections.send(std::move(command)), Sent::NotConnected);

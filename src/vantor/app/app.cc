@@ -151,11 +151,6 @@ void App::bind_keys(std::vector<KeyBinding> bindings) {
   queue_window_refresh();
 }
 
-void App::clear_key_bindings() {
-  keymap_.clear();
-  queue_window_refresh();
-}
-
 Subscription App::on_keyboard_layout_change(std::move_only_function<bool(App&)> callback) {
   Subscription subscription = keyboard_layout_observers_.insert(std::move(callback));
   subscription.activate();

@@ -134,7 +134,6 @@ class App : public std::enable_shared_from_this<App> {
   /// After what is queued now.
   void defer(std::move_only_function<void(App&)> callback);
   void queue_window_refresh();
-  bool is_flushing() const { return flushing_; }
 
   // ---- Tasks ----
 
@@ -184,7 +183,6 @@ class App : public std::enable_shared_from_this<App> {
   ActionRegistry actions;
   const Keymap& keymap() const { return keymap_; }
   void bind_keys(std::vector<KeyBinding> bindings);
-  void clear_key_bindings();
 
   /// Listens for a command wherever the focus is. F: void(const A&, App&)
   template <ActionType A, class F>

@@ -69,19 +69,6 @@ void Keymap::add(std::vector<KeyBinding> bindings) {
   ++version_;
 }
 
-void Keymap::clear() {
-  bindings_.clear();
-  ++version_;
-}
-
-std::vector<const KeyBinding*> Keymap::bindings_for_action(const UiAction& action) const {
-  std::vector<const KeyBinding*> found;
-  for (const KeyBinding& binding : bindings_) {
-    if (binding.action == action) found.push_back(&binding);
-  }
-  return found;
-}
-
 KeyMatch Keymap::bindings_for_input(std::span<const Keystroke> input,
                                     std::span<const KeyContext> contexts) const {
   struct Exact {

@@ -45,13 +45,9 @@ class Keymap {
  public:
   /// A later binding wins over an earlier one.
   void add(std::vector<KeyBinding> bindings);
-  void clear();
   /// Another one after each change.
   uint64_t version() const { return version_; }
 
-  std::span<const KeyBinding> bindings() const { return bindings_; }
-  /// The places of the command's bindings, for menus that show its keys.
-  std::vector<const KeyBinding*> bindings_for_action(const UiAction& action) const;
   /// `contexts` go from the root of the window to the place of the key press.
   KeyMatch bindings_for_input(std::span<const Keystroke> input,
                               std::span<const KeyContext> contexts) const;
