@@ -76,6 +76,8 @@ endfunction()
 
 # Tests keep their compiled shaders out of the user's cache.
 set(test_environment MESA_SHADER_CACHE_DIR=${CMAKE_BINARY_DIR}/shader_cache)
+# In seconds. It ends what hangs, and nothing that is slow on a busy machine.
+set(test_patience 300)
 
 # Tests belong to the build with the sanitizers, all other programs to the optimised one. The other
 # build makes them only for who asks, or for a test that starts them (add_dependencies).
@@ -120,13 +122,14 @@ function(corvel_library)
   if(tests)
     add_test_program(${name}_test "${tests}" "${name};${arg_TEST_USES}")
     gtest_discover_tests(${name}_test TEST_PREFIX ${name}. DISCOVERY_TIMEOUT 60
-      PROPERTIES TIMEOUT 120 ENVIRONMENT "${test_environment}")
+      PROPERTIES TIMEOUT ${test_patience} ENVIRONMENT "${test_environment}")
   endif()
   if(display_tests)
     add_test_program(${name}_display_test "${display_tests}" "${name};${arg_TEST_USES}")
     add_test(NAME ${name}.display
       COMMAND xvfb-run -a -s "-screen 0 1280x800x24 -noreset" $<TARGET_FILE:${name}_display_test>)
-    set_tests_properties(${name}.display PROPERTIES TIMEOUT 300 ENVIRONMENT "${test_environment}")
+    set_tests_properties(${name}.display PROPERTIES TIMEOUT ${test_patience} COST 10
+      ENVIRONMENT "${test_environment}")
   endif()
   if(benches)
     add_executable(${name}_bench ${not_for_tests} ${benches})

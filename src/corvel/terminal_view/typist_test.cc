@@ -1,7 +1,7 @@
 // Stories of somebody who types without looking, while connections hang, break and come back. What
 // the shells run must have been typed for them, whole, and runs once.
 //
-//   CORVEL_TYPIST=17 corvel_terminal_view_test --gtest_filter=Typist.*       tells one story
+//   CORVEL_TYPIST=17 corvel_terminal_view_test --gtest_filter=Typist/*       tells one story
 //   CORVEL_TYPIST=1-5000 ...                                                 tries many
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -10,6 +10,7 @@
 #include <chrono>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "corvel/terminal_view/testing/story.h"
 #include "platform/desktop/keyboard.h"
@@ -123,10 +124,16 @@ class TypingStory : public Story {
   int last_line_ = 0;
 };
 
-TEST(Typist, WhatShellsRunWasTypedForThem) {
-  // These have found something.
-  tell_stories<TypingStory>("CORVEL_TYPIST",
-                            {27, 83, 87, 107, 3283, 3675, 30070, 101122, 951666, 1011334});
+// These have found something.
+const std::vector<uint32_t> stories = testing::random_cases(
+    "CORVEL_TYPIST", {27, 83, 87, 107, 3283, 3675, 30070, 101122, 951666, 1011334});
+
+// Each story takes seconds, and on a busy machine a minute. So each is a test of its own.
+class WhatShellsRun : public testing::TestWithParam<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(Typist, WhatShellsRun, testing::ValuesIn(stories));
+
+TEST_P(WhatShellsRun, WasTypedForThem) {
+  tell_story<TypingStory>(GetParam(), stories.size() == 1);
 }
 
 TEST(Typist, ReadsWhatWasLostInATerminalThatTheyHadLeft) {

@@ -63,14 +63,19 @@ class Story {
 };
 
 template <class S>
+void tell_story(uint32_t number, bool is_only_one) {
+  S story(number);
+  if (is_only_one) story.tell_steps();
+  const std::string faults = story.tell();
+  if (!faults.empty()) ADD_FAILURE() << faults << story.steps();
+}
+
+template <class S>
 void tell_stories(const char* variable, std::vector<uint32_t> usual) {
   const std::vector<uint32_t> all = testing::random_cases(variable, std::move(usual));
   for (uint32_t number : all) {
     fmt::print(stderr, "{}={}\n", variable, number);
-    S story(number);
-    if (all.size() == 1) story.tell_steps();
-    const std::string faults = story.tell();
-    if (!faults.empty()) ADD_FAILURE() << faults << story.steps();
+    tell_story<S>(number, all.size() == 1);
   }
 }
 
