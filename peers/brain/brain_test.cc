@@ -194,7 +194,7 @@ TEST_F(BrainTest, WhatAProgramReportsEndsWithIt) {
   };
   // It waits for a file with the name of its state.
   testing::write_file(home / "tell", R"(printf "\033]7501;state=$1\033\\"
-until [ -e "$1" ]; do sleep 0.05; done)");
+until [ -e "$1" ]; do sleep 0.05 & wait; done)");
   constexpr const char *interrupt = "\x03", *suspend = "\x1a";
 
   type("sh tell blocked\n", "blocked");

@@ -18,8 +18,9 @@ class RealProgramsTest : public testing::Test {
  protected:
   /// In the folder of the samples.
   void run(std::string command) {
+    // What ended in the middle of a frame would hold it back.
     desk.print(
-        "\x1b"
+        "\x1b[?2026l\x1b"
         "c");
     program = platform::PseudoTerminal::start(
                   {.program = "/bin/sh",

@@ -108,13 +108,13 @@ TEST(MuxConnection, ASilentBrainIsGivenUp) {
     brain.send_bytes(words);
     auto connection =
         MuxConnection::connect(brain.transport(), mux_proto::ClientHello::create("main"), {},
-                               {.hello_timeout = milliseconds(20)});
+                               {.hello_timeout = milliseconds(200)});
     return connection ? "" : hello_failure_text(connection.error());
   };
   EXPECT_EQ(failure_after("Welcome"),
-            "the brain did not open the mux wire: it took longer than 20 ms");
+            "the brain did not open the mux wire: it took longer than 200 ms");
   EXPECT_EQ(failure_after(mux_proto::first_line),
-            "the brain's hello did not arrive: it took longer than 20 ms");
+            "the brain's hello did not arrive: it took longer than 200 ms");
 }
 
 TEST(MuxConnection, WhatABrainSaysAroundItsHelloDoesNotDisturb) {

@@ -191,6 +191,7 @@ TEST_F(WindowsWindowTest, TellsItsPlaceInEveryState) {
   ASSERT_TRUE(wait([&] { return window->content_size() == Size{1280, 800}; }));
   EXPECT_TRUE(window->is_fullscreen() && !window->is_maximized());
   EXPECT_EQ(window->window_bounds(), (WindowBounds{WindowBounds::Kind::Fullscreen, place}));
+  settle();  // until the window manager has done it, too
   window->toggle_fullscreen();
   ASSERT_TRUE(wait([&] { return window->content_size() == place.size; }));
   settle();

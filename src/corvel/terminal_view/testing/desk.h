@@ -25,6 +25,9 @@ namespace corvel {
 struct Worker {
   /// `uuid` names the brain.
   explicit Worker(std::string uuid = "u");
+  ~Worker() {
+    if (connected.use_count() > 1) brain.forget_client();  // the window has it
+  }
 
   WorkerHandle start();
   void attach();

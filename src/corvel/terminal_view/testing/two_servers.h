@@ -30,7 +30,7 @@ struct PaletteStory : ::testing::Test {
   Desk& desk = terminal.desk;
 };
 
-/// Outlasts the window, which would wait for it.
+/// Made before the window, which is told of it.
 struct OtherServer {
   Worker work{"w"};
 };

@@ -49,6 +49,8 @@ class ScriptedBrain {
   void await_reader();
   /// Ends the stream of bytes, as the end of the process would.
   void hang_up();
+  /// The brain doesn't wait for the connection at its end: somebody else holds it for longer.
+  void forget_client() { client_.reset(); }
 
   // ---- Listening ----
 
