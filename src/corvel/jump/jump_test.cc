@@ -185,6 +185,11 @@ TEST(JumpModel, KeepsTheSelectedPaneOrSaysThatItIsGone) {
   jump.move_selection(1);
   EXPECT_EQ(jump.selected_entry(), std::nullopt);
   EXPECT_EQ(shown(model({})), "Открытых панелей нет");
+
+  JumpModel typed = model({pane("p1", "remake")});
+  typed.append_text("make");
+  typed.set_entries({pane("p2", "make")}, here);
+  EXPECT_EQ(shown(typed), "p2 Панели больше нет в списке. Выберите другую.");
 }
 
 }  // namespace

@@ -75,6 +75,12 @@ TEST(TerminalMemory, OfTwoWindowsTheOneThatWasUsedLastCounts) {
   EXPECT_EQ(remembered(*profile), headless::LastActive(worker.binding("p2")));
   memory.forget_ended(*worker.connected, "p1");
   EXPECT_EQ(remembered(*profile), headless::LastActive(worker.binding("p2")));
+
+  ResumeBinding next = worker.binding("p1");
+  next.boot = "of the brain that was started next";
+  EXPECT_TRUE(other.note_painted({key("p1"), next}, {}));
+  memory.forget_ended(*worker.connected, "p1");
+  EXPECT_EQ(remembered(*profile), headless::LastActive(next));
 }
 
 }  // namespace

@@ -287,6 +287,10 @@ TEST_F(ViewerTest, WhatIsFoundFarToTheRightComesIntoSight) {
   type("1:3");
   press("enter");
   await("begin");
+  for (int i = 0; i < 30; ++i) press("right");
+  EXPECT_THAT(seen(), Not(HasSubstr("begin")));
+  press("ctrl-2");
+  await("begin");  // another form has other columns
 }
 
 TEST_F(ViewerTest, ProseIsWrappedUnlessTheUserSaysOtherwise) {
