@@ -41,7 +41,7 @@ class FileText {
 /// `Media` is a picture or film and no document.
 enum class ViewMode : uint8_t { Code, Raw, Hex, Preview, Media };
 
-/// Those that make sense for a file. It opens in the first one.
+/// Those that make sense for a file. It opens in the first one, Markdown in its preview.
 std::span<const ViewMode> modes_of(FileClass file_class);
 
 }  // namespace corvel

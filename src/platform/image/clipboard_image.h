@@ -14,7 +14,7 @@
 
 namespace platform {
 
-/// What the clipboard may hold of a picture.
+/// What the clipboard may hold of a picture. `corvel/wsl/carrier` takes no larger ones, either.
 inline constexpr size_t largest_clipboard_png = 5 << 20;
 inline constexpr size_t largest_clipboard_bitmap = 256 << 20;
 
