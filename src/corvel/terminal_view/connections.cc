@@ -69,11 +69,12 @@ base::Receiver<SessionEvent> Connections::attach(PaneSlot& slot, WorkerEvent::At
       slot.source = headless::FarWss{server->id};
       slot.key = source_key(slot.source);
     }
-    // What the pool calls it stays.
+    // The slot keeps a name that the pool has for it.
     if (slot.own_label == source_display_label(slot.source)) label(slot, std::move(attached.label));
   }
   slot.state = SlotState::Connected{std::move(attached.brain), std::move(attached.commands)};
-  // The worker of a connection that came back knows neither.
+  // The worker of a connection that came back knows neither the terminal's size nor what to keep at
+  // hand.
   slot.sent_size.reset();
   slot.warm = {};
   return std::move(attached.events);

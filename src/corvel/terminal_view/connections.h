@@ -42,7 +42,7 @@ class Connections {
   base::Result<WorkerHandle> open_worker(PaneSlot& slot);
   /// The slot has this worker from now on. Gives what it tells.
   base::Receiver<WorkerEvent> follow(PaneSlot& slot, WorkerHandle worker);
-  /// Its session runs. Gives what that tells.
+  /// The slot's session runs. Gives what that tells.
   base::Receiver<SessionEvent> attach(PaneSlot& slot, WorkerEvent::Attached attached);
   void fail(PaneSlot& slot, std::string text);
 
@@ -61,11 +61,11 @@ class Connections {
 
   /// Asks for a pane of any connection. Whatever `before` was asked for is void.
   Sent open_pane(PaneSlot& slot, uint64_t request, std::string pane_id, SlotId before);
-  /// Its pane is shown from now on. The one before is kept at hand.
+  /// A pane of this slot is shown from now on. The pane before is kept at hand.
   void make_current(const PaneSlot& slot);
-  /// Null where none is connected.
+  /// A slot that is connected; null where none is.
   PaneSlot* find_connected() const;
-  /// The same beside the current one.
+  /// The same, but never the current one.
   PaneSlot* find_other() const;
   /// Tells the connections what is beside the pane that is shown; none where there is none.
   void keep_warm(const std::optional<std::string>& shown_pane) const;

@@ -100,16 +100,16 @@ class Corvel {
     /// Null where this client may not keep what clients share.
     std::shared_ptr<ProfileState> profile;
     std::optional<RememberedTerminal> remembered;
-    /// Without one, paths on the screen are plain text.
+    /// Shows files. Without it, paths on the screen are plain text.
     FileViewer open_file = {};
     OpenWorker open_worker = corvel::open_worker;
-    /// For a terminal whose connection broke.
+    /// Starts the worker that brings back a terminal whose connection broke.
     RestoreWorker restore_worker = spawn_restore_worker;
     /// Where dictation turns speech into text.
     SpeechService speech = {};
     /// How headless servers are asked.
     HeadlessJobs headless = {};
-    /// Where terminals are wanted while none is remembered.
+    /// The server to open where no terminal is remembered.
     ServerChoice server = headless::PoolEntry{headless::LocalMux(), {}};
     /// The user goes back to the list of servers. The text says why, where that has to be said.
     base::Sender<std::string> leave;
@@ -145,11 +145,11 @@ class Corvel {
   /// command is then left as it was.
   bool send(FarCommand&& command, Context& cx);
 
-  /// Of the pane's tab, in the connection that is shown.
+  /// Whether the user has paused the tab of this pane, which is one of the current connection.
   bool is_paused(const ProjectedRow& pane) const;
-  /// With the favourite panes.
+  /// What the user has chosen for sessions, such as favourite panes.
   const SessionSettings& session_settings() const { return settings_.now(); }
-  /// In the status bar, for two seconds.
+  /// Tells the user something in the status bar, for two seconds.
   void flash_notice(std::string text, Context& cx);
 
   /// Something can't be done: the palette opens with the reason, and with where else to go. What
@@ -161,7 +161,7 @@ class Corvel {
   bool can_go_back() const;
   void go_back_to_terminal(Window& window, Context& cx);
   void cancel_connection(Window& window, Context& cx);
-  /// From a machine to this view, which has waited.
+  /// The user is back from a machine, behind whose view this one has waited.
   void come_back(std::string notice, Window& window, Context& cx);
 
   /// What the user calls servers.
@@ -171,9 +171,9 @@ class Corvel {
   /// there.
   void go_to_pane(ServerPane pane, Window& window, Context& cx);
   bool is_paused(const JumpEntry& entry) const;
-  /// With the sessions.
+  /// Opens the palette with the sessions.
   void open_palette(Window& window, Context& cx);
-  /// With the page that was shown last.
+  /// Opens the palette with the page that was shown last.
   void open_settings(Window& window, Context& cx);
   // What the palette asks of terminals.
   void apply(PaletteEffect::Send& effect, Window& window, Context& cx);
@@ -182,7 +182,7 @@ class Corvel {
   /// Somebody has changed which servers belong together.
   void follow_pool(Window& window, Context& cx);
   PaletteLayer& palette() { return palette_; }
-  /// On what lies in front: the user looks at it.
+  /// The user has clicked on what lies in front of the terminal, so they have looked at it.
   void note_click() { typing_.turn(); }
   MachinesBehind& machines() { return machines_; }
   /// What an input method is still composing.
@@ -221,16 +221,17 @@ class Corvel {
   void apply(PaneSlot& slot, WorkerEvent::Status status, Window& window, Context& cx);
   void apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& window, Context& cx);
   void apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, Context& cx);
-  /// For a terminal of another one.
+  /// The user waits for a terminal of another server than the current one.
   bool is_leaving_server() const;
   bool comes_back_upgraded(const std::string& why, Window& window, Context& cx);
   void give_up_choice(std::string why, Context& cx);
   /// The user has chosen something else, and reads that what they typed for it is lost.
   void call_off_choice(Context& cx);
   bool has_shown_terminal(const PaneSlot& slot) const;
-  /// Its shell has ended, and the connection is there.
+  /// The shell of the shown terminal has ended, and the connection is still there.
   bool has_ended_terminal() const;
-  /// Of a connection that had the shown terminal, or another one.
+  /// What the slot's broken connection never carried out waits for its pane, or is lost. With
+  /// `was_shown` the shown terminal was one of that connection.
   void take_back_typed(const PaneSlot& slot, bool was_shown,
                        const base::Receiver<FarCommand>& commands, Context& cx);
 
@@ -262,9 +263,10 @@ class Corvel {
   void sync_screen_from_terminal(ShownPane::Look when, Context& cx);
   void claim_size();
   void close_layers();
-  /// In place of the terminal, whose server is gone. What waits for it goes on waiting.
+  /// Shows a message in place of the terminal, whose server is gone. What was typed for the
+  /// terminal goes on waiting.
   void put_message(std::string text, Context& cx);
-  /// Who types gets no key into it before a pause.
+  /// Opens the palette unasked. Whoever types gets no key into it before a pause.
   void open_palette_by_itself(Typing::By list, Window& window, Context& cx);
   void open_palette_with_error(std::string text, Typing::By list, SlotId lost, Window& window,
                                Context& cx);
@@ -288,7 +290,7 @@ class Corvel {
 
   void on_key_down(const vantor::KeyPress& press, Window& window, Context& cx);
   void on_key_up(const vantor::KeyRelease& release, Window& window, Context& cx);
-  /// Though something may be in front of it.
+  /// Whether the key goes to the terminal, even if a list or a message covers it.
   bool is_for_terminal(const vantor::KeyPress& press) const;
   /// What is typed into the terminal, in its order: it may have to wait.
   void take_input(InputItem item, Context& cx);
@@ -330,10 +332,11 @@ class Corvel {
   void resume_before_input(Context& cx);
   void resume_all_tabs(Context& cx);
   void apply(PaneSlot& slot, SessionEvent::PauseToggled& toggled, Context& cx);
-  /// Where each connection's worker knows only its own tabs.
+  /// Pauses the tab, or resumes it, where several servers are open: each of their workers knows
+  /// only its own tabs.
   void pause_over_servers(Context& cx);
   void tell_pauses(const PaneSlot& slot);
-  /// After pauses or panes have changed.
+  /// Pauses or panes have changed: the palette and the status bar tell of it.
   void note_pauses(Context& cx);
 
   // ---- The pointer ----
@@ -342,7 +345,7 @@ class Corvel {
   void on_move(const vantor::PointerMove& move, Window& window, Context& cx);
   void on_release(const vantor::ButtonRelease& release, Window& window, Context& cx);
   void on_wheel(const vantor::WheelScroll& wheel, Window& window, Context& cx);
-  /// Returns whether it's another one than before.
+  /// Returns whether the pointer is over another item than before.
   bool mark_item_under_pointer(const Window& window);
   void carry_out(PointerEffect effect, Window& window, Context& cx);
   void open(OpenItem pressed, Window& window, Context& cx);
@@ -352,7 +355,7 @@ class Corvel {
   // ---- The list of panes ----
 
   void open_jump_list(Context& cx);
-  /// Those of the brain whose pane is shown.
+  /// The user's favourites among the panes of the shown pane's brain.
   std::set<std::string> favorite_panes() const;
 
   // ---- The session palette ----
@@ -371,8 +374,8 @@ class Corvel {
   // ---- Several connections ----
 
   void connect(PaneSlot& slot, Window& window, Context& cx);
-  /// Those of the pool, and the current one. On a visit to a machine only that one: the view that
-  /// waits still has the others.
+  /// Connects the servers of the pool and the current one. On a visit to a machine only that one:
+  /// the view that waits still has the others.
   void connect_all(Window& window, Context& cx);
   void connect_again(Window& window, Context& cx);
   void connect_pool_once(Window& window, Context& cx);
@@ -385,14 +388,16 @@ class Corvel {
   void note_reach(Context& cx);
   void keep_neighbours_warm();
   bool is_wanted_here(const PaneSlot& slot, const SessionEvent& event) const;
-  /// False where the current connection finds the way by itself.
+  /// Takes a step over the panes of all servers. False where the current connection finds the way
+  /// by itself.
   bool go_over_servers(const InputItem& item, Context& cx);
   std::optional<ServerPane> next_over_servers(const InputItem& item) const;
   /// Where steps begin. Without a pane while none is shown.
   ServerPane here() const;
   void choose_pane(ServerPane pane, Context& cx);
   void open_pane_of(ServerPane pane, Context& cx);
-  /// The number for the command that leads to another terminal; `pane` where it is known.
+  /// The user goes to another terminal, to `pane` where that is known. Gives the number for the
+  /// command that asks for it.
   uint64_t begin_choice(const std::optional<ServerPane>& pane, Context& cx);
 
   // ---- Questions ----
@@ -447,7 +452,7 @@ class Corvel {
   FollowedSettings settings_;
   vantor::TaskHandle<void> settings_changes_;
   Pauses pauses_;
-  /// Of the last pause that was asked for.
+  /// The number of the command that asked for the last pause.
   std::optional<uint64_t> pause_request_;
 
   // The window's frame.

@@ -73,11 +73,11 @@ void Corvel::on_worker_event(PaneSlot& slot, WorkerEvent event, Window& window, 
 }
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context& cx) {
-  const bool is_lost = slot.connected() || slot.is_listed;  // and no first try
+  const bool is_lost = slot.connected() || slot.is_listed;  // a first try that fails is no loss
   const bool is_current = connections_.is_current(slot);
   const bool was_connected = slot.connected();
   const bool was_behind = palette_.is_behind();
-  // Not where its shell had ended.
+  // A terminal whose shell had ended doesn't come back.
   const bool is_coming_back = brings_terminal_back(slot);
   const bool was_shown = has_shown_terminal(slot) && is_coming_back;
   slot.state = SlotState::Connecting{status.text, is_coming_back};
@@ -158,7 +158,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
     tell_palette_of_loss(slot, failed.text, cx);
     cx.notify();
   } else if (is_awaited) {
-    // Nothing else on the page would say who.
+    // Nothing else on the page would say which server it is.
     if (failed.text.starts_with(brain_not_running))
       failed.text = slot.label + " · " + std::move(failed.text);
     is_current ? put_message(std::move(failed.text), cx)
@@ -181,14 +181,15 @@ bool Corvel::comes_back_upgraded(const std::string& why, Window& window, Context
   return true;
 }
 
-/// The user is still in the terminal that was lost, too.
+/// What the user has chosen doesn't come, and they stay in the shown terminal, though that may be
+/// lost, too.
 void Corvel::give_up_choice(std::string why, Context& cx) {
   typing_.stay(shown_->key().pane, std::move(why), cx.app().now());
   cx.notify();
 }
 
 void Corvel::call_off_choice(Context& cx) {
-  // Otherwise its terminal tells.
+  // If the terminal itself tells of the loss, it isn't said twice.
   if (typing_.call_off() && !typing_.has_lost()) flash_notice(with_lost_input({}), cx);
 }
 
@@ -263,13 +264,14 @@ void Corvel::apply(SessionEvent::PaneMetaChanged& changed, Window&, Context& cx)
   cx.notify();
 }
 
-/// The user has chosen it, and not yet what to do there. Whoever typed meanwhile doesn't see it.
+/// The user has chosen a server, and no terminal there yet. Whoever has typed meanwhile may not
+/// have looked at the list.
 void Corvel::open_list_of_server(Window& window, Context& cx) {
   typing_.has_lost() ? open_palette_by_itself(Typing::By::List, window, cx)
                      : open_palette(window, cx);
 }
 
-/// Where it comes with a note, it has taken the place of a terminal.
+/// A list that comes with a note has taken the place of a terminal.
 void Corvel::apply(SessionEvent::SessionsListed& listed, Window& window, Context& cx) {
   PaneSlot& slot = connections_.current();
   const bool is_expected = has_ended_terminal() || typing_.awaits_another();
@@ -296,7 +298,7 @@ void Corvel::apply(SessionEvent::FocusWaitingPane& settled, Window& window, Cont
   give_up_search(settled.request, "Панель больше не ждёт ответа", window, cx);
 }
 
-/// What the user went on typing was an answer for that pane.
+/// What the user went on typing was an answer for the pane that waited, and isn't typed here.
 void Corvel::give_up_search(uint64_t request, std::string notice, Window& window, Context& cx) {
   if (!typing_.matches(request)) return;
   if (!front() && window.is_focused(focus_)) flash_notice(notice, cx);

@@ -40,7 +40,7 @@ bool is_pane_switch(const Keystroke& keystroke, const vantor::PlatformKey&) {
 struct Corvel::Shortcut {
   bool (*matches)(const Keystroke&, const vantor::PlatformKey&);
   void (Corvel::*operation)(const vantor::KeyPress&, Window&, Context&);
-  /// To another terminal, also from one that is lost.
+  /// The key leads to another terminal, also from one that is lost.
   bool leads_on = false;
 };
 
@@ -65,7 +65,7 @@ bool Corvel::is_for_terminal(const vantor::KeyPress& press) const {
   const Layer* layer = front();
   if (!layer || typing_.is_interrupted()) return true;
   if (layer != &message_) return false;
-  // Somebody in an editor means its Escape.
+  // An Escape amid typing is for the program, such as an editor.
   if (message_.is_waiting()) return press.keystroke.key != "escape" || typing_.is_in_row();
   const Shortcut* shortcut = find_shortcut(press.keystroke);
   return shortcut && shortcut->leads_on;
@@ -101,7 +101,8 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
   take_input(std::move(key), cx);
 }
 
-/// The status bar offers it. Sooner, or in a row, Escape is the program's.
+/// Escape calls off a terminal that is late, once the status bar offers that. Before, and amid
+/// typing, it is for the program.
 bool Corvel::call_off_late_terminal(const vantor::KeyPress& press, Window& window, Context& cx) {
   const bool calls_off = press.keystroke.key == "escape" && !press.keystroke.modifiers.any() &&
                          !typing_.is_in_row() && !front() && typing_.late_terminal(cx.app().now());
@@ -170,7 +171,7 @@ std::optional<std::string> Corvel::take_paste(const vantor::KeyPress& press, Con
 // ---- In the user's order ----
 
 void Corvel::take_input(InputItem item, Context& cx) {
-  // The notice comes, stands out or goes.
+  // The notice of lost input comes, stands out or goes.
   if (typing_.has_lost() || front()) cx.notify();
   if (auto now = typing_.take(std::move(item), cx.app().now()))
     return carry_out(*std::move(now), cx);
@@ -189,7 +190,7 @@ void Corvel::take_step(InputItem step, Context& cx) {
   tell_of_late_terminal(cx);
 }
 
-/// Nobody has to wait for it where there is another way.
+/// Leads on to another server, if one is connected: nobody has to wait for a lost terminal.
 bool Corvel::leave_lost_terminal(const InputItem& step, Context& cx) {
   if (!connections_.find_other()) return false;
   if (std::holds_alternative<PaneSearch>(step)) {
@@ -211,7 +212,8 @@ void Corvel::replay_queued_input(Context& cx) {
     had_list || !jump_.is_open() ? carry_out(*std::move(item), cx) : type_into_list(*item, cx);
 }
 
-/// It has opened only now. Nobody has seen what Enter would choose there, and for whom the rest is.
+/// The item was typed for the list of panes, which has opened only now. Nobody has seen what Enter
+/// would choose there, so that and the rest are lost.
 void Corvel::type_into_list(const InputItem& item, Context& cx) {
   if (auto* typed = std::get_if<TypedInput>(&item)) return jump_.type(typed->text);
   if (auto* pasted = std::get_if<PastedText>(&item)) return jump_.type(pasted->text);
@@ -286,7 +288,7 @@ void Corvel::lose_input(std::string why, Context& cx) {
   cx.notify();
 }
 
-/// Of pointer and focus, if it can hear of it now.
+/// Reports the pointer or the focus to the program, if it can hear of them now.
 void Corvel::tell_program(std::string report) {
   if (can_use_terminal()) connections_.send({FarCommand::Report{shown_->key(), std::move(report)}});
 }

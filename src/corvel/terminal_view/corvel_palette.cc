@@ -28,7 +28,7 @@ void Corvel::open_palette(Window& window, Context& cx) {
 
 void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
   if (memory_.is_awaiting() && !shown_) return cancel_connection(window, cx);
-  // The palette that knows of it is gone from now on.
+  // The palette that would tell of lost input is replaced.
   const bool has_lost = typing_.awaits_listed() && typing_.has_queue();
   if (typing_.awaits_listed())
     is_live(shown_, connections_) ? go_back_to_terminal(window, cx) : (void)typing_.call_off();
@@ -138,7 +138,7 @@ void Corvel::bring_palette_back(Context& cx) {
   cx.notify();
 }
 
-/// With that the worker's session ends, so there is a new one for the list at once.
+/// Detaching ends the worker's session. The list needs a new one at once.
 void Corvel::detach(PaneSlot& server, Window& window, Context& cx) {
   Connections::send_to(server, {FarCommand::Detach{}});
   typing_.call_off();

@@ -76,7 +76,7 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
     if (is_chosen) go_back_to_terminal(window, cx);
     return cx.notify();
   }
-  // One that was lost is back while the user is on the way to another, for which all waits.
+  // A lost terminal may be back while the user is on the way to another, for which all waits.
   const bool is_meant =
       request || is_chosen || !typing_.awaits_another() || typing_.awaits_new_terminal();
   const PaneKey key = pane.key().pane;

@@ -40,7 +40,7 @@ bool Corvel::can_reconnect() const {
   if (!memory_.last() || !config_dir_) return false;
   const ResumeBinding& terminal = memory_.last()->terminal;
   const PaneSlot* slot = connections_.slots().find(terminal.source);
-  // Nobody starts a distribution for it.
+  // A distribution of WSL isn't started only for that.
   if (!slot || std::holds_alternative<headless::WslMux>(terminal.source)) return false;
   if (const SlotState::Connected* session = slot->connected()) {
     const mux_proto::ServerHello& brain = session->brain->connection->server_hello();
@@ -56,7 +56,7 @@ bool Corvel::brings_terminal_back(const PaneSlot& slot) const {
     return shown_ && connecting->brings_terminal_back && shown_->brain->connection->is_lost();
   const SlotState::Connected* session = slot.connected();
   if (!shown_ || !session || session->brain != shown_->brain) return false;
-  // One that had ended before has another reason.
+  // A terminal that had ended before has another reason for its end than the connection.
   const std::optional<std::string> end = shown_->glass->end_text();
   return !end || *end == session->brain->connection->failure_text();
 }

@@ -27,7 +27,7 @@ void Corvel::connect_all(Window& window, Context& cx) {
   }
 }
 
-/// For somebody whose list is of no use without it.
+/// Connects what isn't connected, for somebody whose list is of no use without it.
 void Corvel::connect_again(Window& window, Context& cx) {
   const bool is_list_away = connections_.current().is_disconnected();
   connect_all(window, cx);
@@ -150,7 +150,7 @@ uint64_t Corvel::begin_choice(const std::optional<ServerPane>& pane, Context& cx
                        is_back ? std::nullopt : std::optional(std::move(name)), cx.app().now());
 }
 
-/// Most are there before anybody could read of it.
+/// The status bar says so once the terminal is late. Most come before anybody could read it.
 void Corvel::tell_of_late_terminal(Context& cx) {
   cx.spawn([](vantor::WeakEntity<Corvel> view, vantor::AsyncContext cx) -> vantor::Future<void> {
       co_await cx.timer(Typing::usual_time);
@@ -160,7 +160,7 @@ void Corvel::tell_of_late_terminal(Context& cx) {
     }).detach();
 }
 
-/// The answer of another connection to what the user has asked for.
+/// Whether what another connection tells is the answer to something that the user has asked for.
 bool Corvel::is_wanted_here(const PaneSlot& slot, const SessionEvent& event) const {
   if (std::holds_alternative<SessionEvent::TreeFormDone>(event.what)) return true;
   if (const auto* failed = std::get_if<SessionEvent::PaneFailed>(&event.what))
@@ -176,7 +176,7 @@ ServerPane Corvel::here() const {
   return {connections_.current().id, shown_ ? shown_->row.pane_id : ""};
 }
 
-/// None where nothing leads to another connection.
+/// Where the step leads, over the panes of all servers. None where it leads nowhere.
 std::optional<ServerPane> Corvel::next_over_servers(const InputItem& item) const {
   using enum FarCommand::JumpTo;
   const auto* walk = std::get_if<PaneWalk>(&item);

@@ -40,7 +40,7 @@ vantor::AnyElement Corvel::render_status_bar(Window& window, Context& cx) {
       .child(bar);
 }
 
-/// None for an empty text. One that stays keeps its memory.
+/// An empty text becomes none. The string's memory is used again.
 static void set(std::optional<std::string>& text, std::string_view now) {
   if (now.empty()) return text.reset();
   if (!text) text.emplace();
@@ -93,7 +93,7 @@ void Corvel::gather_status(const Window& window, Context& cx) {
   set(status_.glass_reason, glass_reason(window.glass_status()));
 }
 
-/// Of what the user waits for.
+/// Says what the user has waited for too long; empty where nothing is late.
 std::string Corvel::late_text(vantor::Instant now) const {
   if (auto terminal = typing_.late_terminal(now))
     return fmt::format("Открытие терминала{}…", *terminal);

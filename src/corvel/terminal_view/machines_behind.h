@@ -53,7 +53,7 @@ class MachinesBehind {
   // ---- Going there ----
 
   void open(const headless::Route& route, Context& cx);
-  /// As the pool keeps it; none where the server of the view leads to no machines.
+  /// The machine as the pool keeps it; none where the server of the view leads to no machines.
   std::optional<PoolEntry> pool_entry(const headless::Route& route, std::string name) const;
   /// Something for the user to read beside the list.
   void say(std::string notice, Context& cx);
@@ -65,7 +65,7 @@ class MachinesBehind {
   bool go_back(std::string notice);
   /// The user has begun to work here.
   void stay();
-  /// For another server.
+  /// Asks the window to open another server in place of this view.
   void leave_for(headless::PoolEntry server) const;
 
   // ---- The view that waits ----
@@ -95,7 +95,7 @@ class MachinesBehind {
   /// The server that the list is of; none for a brain of this machine.
   std::optional<SourceKind> server_;
   FleetHandle fleet_;
-  /// Of all servers that were shown, with their lists.
+  /// Of all servers that were shown: each keeps its list.
   std::vector<std::pair<std::optional<SourceKind>, FleetHandle>> fleets_;
   /// Waits until the list is to be read again.
   vantor::TaskHandle<void> next_fetch_;

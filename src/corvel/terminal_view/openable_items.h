@@ -51,7 +51,7 @@ class OpenableItems {
 
   const FileViewer viewer_;
   ScreenPathChecks checks_;
-  /// Its brain has told the folder of this pane: it counts as changed once that ends.
+  /// The pane whose folder its brain has told. If the brain tells none later, that is a change.
   std::optional<ActivePaneKey> confirmed_cwd_pane_;
 };
 

@@ -21,7 +21,7 @@ class PaletteLayer final : public Layer {
                const Connections& connections);
 
   void open(Page page, const vantor::App& app);
-  /// As it was closed.
+  /// The page that was open when the palette was closed.
   Page last_page() const { return last_page_; }
   /// Null while it is closed. It may wait behind the terminal for another that was chosen there.
   Palette* palette() const { return palette_.get(); }
@@ -31,11 +31,11 @@ class PaletteLayer final : public Layer {
   /// After somebody has chosen a page: the settings of headless servers come with theirs, and go
   /// with it.
   void follow_page(Window& window, Context& cx);
-  /// From another page.
+  /// Turns from another page to the sessions.
   void open_sessions(Window& window, Context& cx);
   /// A connection has changed, and the settings of headless servers may tell of it.
   void follow_servers(Window& window, Context& cx) { headless_.follow_servers(window, cx); }
-  /// Those have gone with the palette, and had the focus.
+  /// The settings of headless servers have gone with the palette, and had the focus.
   bool take_lost_focus() { return headless_.take_lost_focus(); }
 
   /// It makes way for the terminal that was chosen, and is back should that not come.
@@ -55,7 +55,7 @@ class PaletteLayer final : public Layer {
   struct EffectHandler;
 
   void act(PaletteAction action, Corvel& corvel, Window& window, Context& cx);
-  /// Also where nothing but the palette has changed.
+  /// Without an effect only the palette has changed.
   void carry_out(std::optional<PaletteEffect> effect, Corvel& corvel, Window& window, Context& cx);
   /// The keys go into the field for the speech service's key.
   bool takes_voice_key() const { return palette_->has_focus(Speech::Key); }

@@ -32,7 +32,7 @@ struct PaletteNews {
   void tell_server() const;
   /// Its sessions have changed. With a note they have taken the place of a terminal.
   void tell_sessions(std::string_view note = {}) const;
-  /// Anything about any connection.
+  /// Something about one of the connections has changed.
   void tell_servers() const;
   void tell_pauses() const;
   void tell_settings() const;

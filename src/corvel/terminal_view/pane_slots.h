@@ -47,7 +47,7 @@ struct PaneSlot {
   SourceKind source;
   /// Names the source in records, such as those of paused tabs.
   std::string key;
-  /// For the user.
+  /// What the user reads.
   std::string label;
   /// The label is a name that the user gave to it.
   bool is_named = false;
@@ -65,7 +65,7 @@ struct PaneSlot {
   std::shared_ptr<const ProjectedSession> session;
   /// The brain has told of its panes, though there may be none.
   bool is_listed = false;
-  /// As its worker knows it.
+  /// What its worker was told to keep at hand.
   WarmSet warm;
   /// The terminal's size as the worker knows it.
   std::optional<headless::PaneSize> sent_size;

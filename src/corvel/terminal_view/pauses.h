@@ -30,7 +30,7 @@ class Pauses {
 
   // ---- Changing: true when anything is different then ----
 
-  /// The other tabs of its space stay paused.
+  /// Resumes the pane's tab. The other tabs of its space stay paused.
   bool resume(const PaneSlot& slot, const ProjectedRow& pane);
   bool resume_all();
   /// Takes over what the connection's worker says.

@@ -43,7 +43,7 @@ class TerminalMemory {
   /// The pane was painted. False when it is not the one that was awaited, or when `pool` no
   /// longer has its connection.
   bool note_painted(Shown shown, const std::vector<headless::PoolEntry>& pool);
-  /// In this window. The next start still knows.
+  /// This window forgets its terminal. The next start still knows it.
   void forget();
 
   /// The user is in this window again, and may have been in another one's terminal meanwhile.

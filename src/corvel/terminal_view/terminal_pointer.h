@@ -38,11 +38,11 @@ class TerminalPointer {
   // ---- Buttons ----
 
   void press(const vantor::ButtonPress& press);
-  /// That is held since a press which counts.
+  /// The button that is held, if its press counts.
   std::optional<vantor::MouseButton> button() const;
   /// While `button()` is held. Returns whether there is something else to see.
   bool drag(const vantor::PointerMove& move);
-  /// Of `button()`.
+  /// `button()` comes up.
   PointerEffect release(const vantor::ButtonRelease& release);
   /// What was pressed leads to nothing.
   void let_go();
@@ -53,7 +53,7 @@ class TerminalPointer {
   /// than before.
   bool hover(std::optional<vantor::Point> place);
   std::optional<std::string> selected_text() const;
-  /// With the press that makes it. Returns whether there was anything.
+  /// Unmarks, also for the button that is still held. Returns whether there was anything.
   bool discard_selection();
   OpenableItems& items() { return items_; }
 
