@@ -1,7 +1,9 @@
 #include "peers/brain/brain.h"
 
 #include <poll.h>
+#include <sys/socket.h>
 #include <sys/utsname.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -10,6 +12,7 @@
 #include "peers/brain/drops.h"
 #include "peers/brain/files.h"
 #include "peers/brain/requests.h"
+#include "peers/brain/shell.h"
 #include "peers/server/version.h"
 #include "platform/os/random.h"
 
@@ -144,6 +147,11 @@ void Brain::accept_clients() {
   Host& host = *this;
   while (auto socket = place_.listener().accept()) {
     if (!socket->set_blocking(false)) continue;
+    ucred peer{};
+    socklen_t size = sizeof peer;
+    const int number = socket->descriptor().number();
+    if (getsockopt(number, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == getuid())
+      follow_login(peer.pid);
     clients_.push_back(std::make_unique<Client>(*std::move(socket), ++last_client_, host));
   }
 }
