@@ -186,6 +186,7 @@ TEST_F(ManagedServer, ReleasesOfATrustedKeyAreInstalledAndThenQueued) {
   const std::string key = testing::read_file(releases / "local-key.pub");
   base_channel = base::sha256_hex(key);
 
+  EXPECT_TRUE(open(PlanRelease{{headless::profile::Official(), {}}}).contains("«Выбрать Preview»"));
   EXPECT_EQ(open(ChoosePreview()), "Локальная Preview");
   EXPECT_EQ(go_on("releases"), "Укажите абсолютный путь к Preview");
   open(ChoosePreview());

@@ -10,6 +10,8 @@
 #include "corvel/server_pages/display_text.h"
 #include "corvel/servers/server_list_file.h"
 #include "corvel/servers/ssh_profiles.h"
+#include "platform/os/disk.h"
+#include "platform/os/environment.h"
 
 namespace corvel {
 
@@ -27,6 +29,11 @@ namespace {
 
 Result<ManagedRelease> find_release(const OperationContext& context, const State& state,
                                     const Source& source, const OfficialReleases& official) {
+  if (std::holds_alternative<Official>(source.channel) && official.origin.empty()) {
+    return refuse(
+        "Официальных выпусков для этой сборки Corvel нет. Выполните ./server в папке с её исходным "
+        "кодом, затем в «Управлении» нажмите «Выбрать Preview».");
+  }
   return headless::prepare_release(state.probe.arch, source.channel, source.local, official,
                                    context.job.stop);
 }
@@ -76,6 +83,10 @@ Result<ManagePage> preview_folder_page(const OperationContext& context) {
                   {context.destination(),
                    "Введите путь к папке с local-key.pub и подписанным выпуском Linux."});
   page.prompt = "Папка Preview";
+  // Where ./server puts them.
+  const std::string own = platform::home_folder() + "/.local/share/corvel-server";
+  if (platform::real_path(own + "/latest"))
+    page.extras.fields = {{.label = *page.prompt, .value = own, .is_fixed_width = true}};
   TRY(context.push_action(page, "Проверить ключ", headless::admin::CheckPreviewKey()));
   return page;
 }
