@@ -31,7 +31,7 @@ struct PngSize {
   uint32_t width = 0;
   uint32_t height = 0;
 };
-/// As the file's header has it; none where the bytes are no PNG.
+/// The size that the file's header has; none where the bytes are no PNG.
 std::optional<PngSize> png_size(std::string_view png);
 
 /// Asked again and again from the thread that stores, until it gives up.

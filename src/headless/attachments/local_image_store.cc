@@ -125,7 +125,7 @@ Result<> make_room(const File& folder, uint64_t size, const StillWanted& still_w
 
 // ---- Writing ----
 
-/// Is gone again unless it gets its final name.
+/// A picture while it is written. The file is gone again unless it gets its final name.
 class PartFile {
  public:
   static Result<PartFile> create_part_file(const File& folder, const std::string& receipt) {

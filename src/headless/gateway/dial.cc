@@ -25,7 +25,7 @@ namespace {
 constexpr std::chrono::seconds dial_time{10};
 /// A connection that was made just in time is still taken.
 constexpr std::chrono::milliseconds grace{200};
-/// Until the gateway has let us in.
+/// No message is longer until the gateway has let us in.
 constexpr size_t greeting_limit = 64 << 10;
 
 const GatewayLinkError unreachable{"could not reach the Corvel gateway", true};
@@ -114,7 +114,7 @@ LinkResult<platform::OpenedWebSocket> upgrade_gateway_socket(platform::TlsStream
                                                              std::string_view subprotocol,
                                                              const LinkDeadline& deadline) {
   TRY(deadline.check());
-  // It becomes a line of the request.
+  // The address becomes a line of the request.
   if (!std::ranges::all_of(address, [](char c) { return c > ' ' && c < 0x7F; }))
     return std::unexpected(GatewayLinkError{"invalid Corvel gateway address"});
   platform::UpgradeRequest request{

@@ -28,7 +28,7 @@ namespace headless {
 /// A socket that leads to a gateway already, such as the near end of a tunnel.
 struct ConnectedRoad {
   platform::Socket socket;
-  /// For the greeting; never more than 10 s from now.
+  /// Until when the gateway must let itself be greeted; never more than 10 s from now.
   base::Instant deadline;
 };
 /// The gateway's host and port, joined by ":", or a socket that leads there.
@@ -60,7 +60,7 @@ struct ImageRequest;
 /// More connections to the same place. Whoever dialed the first one knows the way: over SSH each
 /// needs a tunnel of its own.
 struct MoreRoads {
-  /// Through open_image_channel(). None where no images can be pasted.
+  /// Sends an image, through open_image_channel(). None where no images can be pasted.
   std::function<LinkResult<std::string>(const ImageRequest& request, const platform::Wake* cancel)>
       send_image;
   /// One more pipe to the brain.
@@ -75,11 +75,11 @@ struct GatewayLink {
   std::optional<std::string> image_grant;
 };
 
-/// To the brain beside the gateway.
+/// The way to the brain beside the gateway.
 LinkResult<GatewayLink> open_gateway_link(GatewayRoad road, const GatewayAccess& access,
                                           const std::optional<GatewayAdmission>& admission,
                                           const platform::Wake* cancel, MoreRoads more = {});
-/// To the brain of another machine, exactly as the catalog lists it.
+/// The way to the brain of another machine, exactly as the catalog lists it.
 LinkResult<GatewayLink> open_gateway_place(GatewayRoad road, const GatewayAccess& access,
                                            const Route& place, const platform::Wake* cancel,
                                            MoreRoads more = {});

@@ -51,7 +51,7 @@ Result<std::string> GatewayStore::store(uint32_t stream, std::string_view png,
   return receipt;
 }
 
-/// On a thread of its own, so that it can be called off here.
+/// Sends on a thread of its own, so that it can be called off here.
 Result<std::string> GatewayStore::send(const ImageRequest& request, const StillWanted& is_wanted) {
   const Wake cancel = TRY(Wake::create());
   auto [answer, answered] = base::channel<LinkResult<std::string>>(1);

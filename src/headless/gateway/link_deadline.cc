@@ -23,7 +23,7 @@ GatewayLinkError LinkDeadline::explain(const base::Error& error, GatewayLinkErro
 }
 
 LinkResult<> LinkDeadline::check() const {
-  // Waits for nothing but the end.
+  // Only looks whether it was called off, and doesn't wait.
   if (cancel) {
     auto called_off = wait_for(cancel->descriptor(), platform::Want::Read, base::Instant{});
     if (called_off == platform::Waited::Ready)

@@ -6,7 +6,7 @@
 namespace headless {
 
 struct GatewayLinkError {
-  /// For the user.
+  /// What the user reads.
   std::string text;
   /// The same may succeed later.
   bool retryable = false;

@@ -13,7 +13,7 @@ class StallWatch {
  public:
   explicit StallWatch(std::chrono::milliseconds limit) : limit_(limit) {}
 
-  /// After each try to send: how many bytes waited before it, and how many are left.
+  /// To be called after each try to send: how many bytes waited before it, and how many are left.
   void note(size_t before, size_t left, base::Instant now) {
     if (left == 0) {
       since_.reset();

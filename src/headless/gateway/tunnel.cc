@@ -126,7 +126,7 @@ void TunnelEnd::keep(std::string bytes) {
   }
 }
 
-/// False while something is left.
+/// Hands on what the gateway has sent. False while something is left.
 bool TunnelEnd::hand_on() {
   for (; !received_.empty(); received_.pop_front()) {
     ChannelStatus status = carrier_.to_mux.try_send(std::move(received_.front()));

@@ -15,7 +15,7 @@
 
 namespace headless {
 
-/// As it is written.
+/// An invitation as it is written.
 struct PairPayload {
   uint32_t v = 2;
   std::string host;
@@ -38,7 +38,7 @@ struct PairResponse {
   std::optional<uint64_t> life_s;
 };
 
-/// What a client needs of one. The token is a secret.
+/// What a client needs of an invitation. The token is a secret.
 struct PairingInvitation {
   /// Host and port, joined by ":", in the only form that the list of servers takes.
   std::string dial;

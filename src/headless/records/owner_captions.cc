@@ -28,7 +28,7 @@ const json::Record& describe(json::For<Policy>) {
   return record;
 }
 
-// Null where no agent runs.
+// The kind is null where no agent runs.
 static bool read_agent_kind(const json::Value& value, void* pane, json::Problem& problem) {
   std::string& kind = static_cast<PaneSummary*>(pane)->agent_kind;
   kind.clear();

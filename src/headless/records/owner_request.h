@@ -152,13 +152,14 @@ using OwnerAction = std::variant<ReadSnapshot, Access, Discover, Trust, RenameMa
 struct OwnerRequest {
   uint32_t version = 3;
   std::string instance;
-  /// Of the answer that the request is based on, as is the revision; empty for a snapshot.
+  /// The gateway's run, as the answer named it that the request is based on. So is the revision.
+  /// Empty for a snapshot.
   std::string boot;
   uint64_t revision = 0;
   OwnerAction action;
 };
 
-/// Those that version 2 doesn't know.
+/// Whether version 2 doesn't know the action.
 bool is_only_in_version_3(const OwnerAction& action);
 
 /// The same in version 1, which knows no revision.

@@ -71,7 +71,7 @@ struct PaneInfo {
 };
 
 const json::Record& describe(json::For<PaneInfo>);
-/// For whoever follows the pane's telemetry already.
+/// Reads a pane for somebody who follows its telemetry already.
 bool read_without_telemetry(const json::Value& value, PaneInfo& pane);
 
 }  // namespace headless

@@ -54,7 +54,7 @@ bool same_members(const json::Value& a, const json::Value& b) {
          });
 }
 
-/// In place of the object with the same id, or at the end.
+/// Puts an object in place of the one with the same id, or at the end.
 template <class List>
 bool add(List& list, std::string_view key, const json::Value* object) {
   const std::string* id = object ? object->find_string(key) : nullptr;
@@ -92,7 +92,7 @@ bool merge(List& list, std::string_view key, const json::Value& op) {
   return changed;
 }
 
-/// Everything in the lists that carries the id: a tab goes with its panes.
+/// Removes everything in the lists that carries the id: a tab goes with its panes.
 template <class... Lists>
 bool remove(const json::Value& op, std::string_view key, Lists&... lists) {
   const std::string* id = op.find_string(key);

@@ -52,7 +52,7 @@ struct PaneChanges {
   std::vector<PaneInputError> errors;
   /// The newest text of rows that changed, the last change at the end.
   std::vector<ChangedRow> rows;
-  /// Of output.
+  /// How much output came.
   uint64_t bytes = 0;
   /// The whole screen was replaced.
   bool replayed = false;

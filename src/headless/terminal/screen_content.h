@@ -25,7 +25,7 @@ struct ScreenCell {
   char32_t character = U' ';
   /// Bold, dim, italic, reverse, hidden, strike; and which half of a wide character it is.
   brindle_terminal::Flags flags = brindle_terminal::Flags::None;
-  /// Where the row keeps the rest, counted from 1; 0 for nothing.
+  /// Which of the row's `extras` belongs to the cell, counted from 1; 0 for none.
   uint16_t extra = 0;
   CellColor foreground;
   CellColor background;

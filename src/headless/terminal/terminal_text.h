@@ -11,8 +11,8 @@
 
 namespace headless {
 
-/// Without the white space at its end. The row is one of the screen, wherever the view is, or a
-/// negative one of the history.
+/// A row's text without the white space at its end. The row is one of the screen, wherever the view
+/// is, or a negative one of the history.
 std::string row_text(const brindle_terminal::Term& term, int row);
 
 struct ChangedRow {
@@ -24,15 +24,15 @@ struct ChangedRow {
 /// The screen's rows that changed since the last call.
 std::vector<ChangedRow> take_changed_rows(TerminalState& state);
 
-/// If the content still shows what the terminal does: its line origin.
+/// The terminal's line origin, if the content still shows what the terminal does.
 std::optional<uint64_t> history_cache_valid(const TerminalState& state,
                                             const ScreenContent& content);
 
 /// A control or format character, or another that leaves no trace on the screen.
 bool is_invisible_char(char32_t character);
-/// One that is seen, and stands for itself.
+/// A character that is seen, and stands for itself.
 bool is_plain_char(char32_t character);
-/// A line with more of them is no plain text.
+/// A line with more characters is no plain text.
 inline constexpr size_t most_plain_characters = 4096;
 
 }  // namespace headless

@@ -6,7 +6,7 @@
 
 namespace headless {
 
-/// In rows of the view, cut where the view ends. None when nothing of it is shown.
+/// The selection in rows of the view, cut where the view ends. None when nothing of it is shown.
 std::optional<brindle_terminal::SelectionRange> visible_selection(
     const brindle_terminal::Term& term);
 
