@@ -20,7 +20,7 @@ const Settings* settings(const vantor::App& app) {
   return app.has_global<Settings>() ? &app.global<Settings>() : nullptr;
 }
 
-/// Once the update that changed the settings has ended.
+/// Updates all windows, once the update that changed the settings has ended.
 void update_windows(vantor::App& app, std::function<void(vantor::Window&)> update) {
   app.defer([update = std::move(update)](vantor::App& app) {
     for (const vantor::AnyWindowHandle& handle : app.window_handles()) {
@@ -33,7 +33,7 @@ void update_windows(vantor::App& app, std::function<void(vantor::Window&)> updat
   });
 }
 
-/// While the user goes on: the disk may take seconds.
+/// Saves a choice while the user goes on, because the disk may take seconds.
 void save(AppearanceSave choice, vantor::App& app) {
   using Message = std::optional<std::string>;
   const Settings& settings = app.global<Settings>();

@@ -27,7 +27,7 @@ struct Settings {
   PersistentAppearance look;
   /// Why nothing can be saved: each choice then holds for this run only.
   std::optional<std::string> run_only;
-  /// Its writer saves them. Without it that's done on the spot.
+  /// Its writer saves the choices. Without a profile they are saved on the spot.
   std::shared_ptr<ProfileState> profile;
   /// Counts the choices of each kind: of those that wait for the disk only the newest is saved.
   using Newest = std::array<std::atomic<uint64_t>, AppearanceSave::Count>;

@@ -9,7 +9,7 @@
 
 namespace corvel {
 
-/// Before the first text is drawn.
+/// To be called before the first text is drawn.
 base::Result<> register_embedded_fonts(vantor::App& app);
 
 /// A global that exists when the embedded fonts can't be used: a text for the user.

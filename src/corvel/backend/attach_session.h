@@ -14,21 +14,22 @@ namespace corvel {
 /// A session that was opened, with the names of its connection.
 struct NamedSession {
   OpenedSession session;
-  /// For the user, unless they gave it another name.
+  /// What the user reads, unless they gave the connection another name.
   std::string label;
-  /// What that name is kept under.
+  /// What a name that the user gives is kept under.
   std::string name;
 };
 
 struct AttachTerms {
   FileAccess files = FileAccess::Refused;
-  /// See SessionStart for both.
+  /// See SessionStart for this and the next one.
   std::optional<ResumeBinding> binding;
   FarSession::Carried carried;
   /// Called as soon as the window has the session.
   std::function<void()> announced;
 };
-/// Returns when the session is over. None where nobody wanted it in the first place.
+/// Returns when the session is over. None where the worker was stopped, or its window had gone,
+/// before the session began.
 std::optional<SessionEnd> run_attached_session(WorkerState& state,
                                                const base::Sender<WorkerEvent>& events,
                                                NamedSession attach, AttachTerms terms);

@@ -14,7 +14,7 @@ using base::Result;
 
 namespace {
 
-/// A paste always gets its answer, from its own handler.
+/// Pastes are handled even after the worker was stopped, because each of them must get an answer.
 template <class Command>
 constexpr bool is_paste = std::is_same_v<Command, FarCommand::PasteText> ||
                           std::is_same_v<Command, FarCommand::PasteImage>;
@@ -79,7 +79,8 @@ Result<> FarSession::handle(FarCommand::Receipt& receipt) {
 
 // ---- The list of sessions ----
 
-/// A window that shows the list already wants to know whether it is current.
+/// A window that asks for the list while it shows it wants to know whether it is current, so the
+/// brain is asked, too.
 Result<> FarSession::handle(FarCommand::ClearPending&) {
   if (list_shown_ && view_ && !subscribe()) return {};
   list_sessions({});

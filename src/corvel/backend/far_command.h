@@ -22,7 +22,7 @@
 
 namespace corvel {
 
-/// What holds before a command is carried out.
+/// What happens before a command is carried out.
 struct CommandRules {
   /// Pastes that were meant for the pane that is shown are void.
   bool renews = false;
@@ -44,7 +44,7 @@ struct FarCommand {
   struct ClearPending {
     static constexpr CommandRules rules{.renews = true, .supersedes = true};
   };
-  /// Nothing was chosen: ShowError.
+  /// The user has chosen no server, and is told so: ShowError.
   struct NoServer {
     static constexpr CommandRules rules{.renews = true, .supersedes = true};
   };
@@ -105,7 +105,7 @@ struct FarCommand {
     int64_t step = 0;
     uint64_t request = 0;
     ActivePaneKey origin;
-    /// Goes on from the pane that this request is still opening.
+    /// Steps on from the pane that this request is still opening, if it is.
     std::optional<uint64_t> continues;
   };
 
@@ -167,7 +167,7 @@ struct FarCommand {
   struct Refresh {
     static constexpr CommandRules rules{.drains = true};
   };
-  /// Another connection's pane is shown now. `keep` has this one's at hand.
+  /// The window shows a pane of another connection now. `keep`: the pane of this one stays at hand.
   struct Park {
     static constexpr CommandRules rules{.renews = true, .drains = true};
     bool keep = false;

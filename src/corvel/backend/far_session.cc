@@ -88,14 +88,13 @@ bool FarSession::is_shown(const ProjectedRow& row) const {
   return attached_ && attached_->pane_id() == row.pane_id && !attached_->end_text();
 }
 
-/// For a window that waits for the pane behind its list.
+/// The pane is shown already, but the window has the list in front and waits for an answer.
 void FarSession::show_again() {
   list_shown_ = false;
   publisher_.send({attached_->opened({})});
 }
 
-/// The pane takes the window's place once it has shown its first screen: the window could not
-/// type before it.
+/// Hands the new pane to the window once it has its first screen: nobody could type into it before.
 void FarSession::continue_switch() {
   if (!pending_ || !is_connected() || end_switch_if_settled()) return;
   if (auto failure = switch_failure()) {
@@ -209,7 +208,7 @@ void FarSession::drain_session_updates() {
 void FarSession::apply(SessionUpdate::State state) {
   auto replaced = view_->replace(std::move(state.data));
   if (replaced) return refresh();
-  // One that can't be read changes nothing: the next one may.
+  // A state that can't be read changes nothing: the next one may be readable.
   if (replaced.error() == foreign_session()) drop_connection(session_text::other_instance);
 }
 
@@ -224,12 +223,14 @@ void FarSession::apply(SessionUpdate::Delta delta) {
   }
 }
 
-/// The loop notices, and goes on where this session was.
+/// SessionLoop notices that the connection is lost, and ends this session. The next one begins with
+/// what it leaves.
 void FarSession::apply(const SessionUpdate::Failed& failed) {
   view_->brain()->connection->mark_lost(failed.reason);
 }
 
-/// Without the brain's session there is nothing to go on with.
+/// Asks the brain for its session anew. A connection that doesn't give it is of no use, and is
+/// closed.
 Result<> FarSession::subscribe() {
   auto subscribed = view_->subscribe();
   if (subscribed) {

@@ -72,7 +72,7 @@ class FarSession {
   void list_sessions(std::string note);
 
  private:
-  /// A pane that takes the window's place as soon as it has something to show.
+  /// A pane that is on its way to the window, which shows it as soon as it has its first screen.
   struct PendingSwitch {
     std::unique_ptr<SessionPane> pane;
     /// The window's number for it; none where it didn't ask.
@@ -81,12 +81,14 @@ class FarSession {
     std::optional<ActivePaneKey> origin;
     /// The user wants a pane that waits for them, and no other.
     bool only_if_waiting = false;
-    /// Nobody has a number for it, but the user waits and has to hear of a failure.
+    /// The user waits for the pane, though the window has no number for it, and has to hear of a
+    /// failure.
     bool tells_failure = false;
-    /// The window takes the next terminal that it is told of.
+    /// The window takes the next TerminalOpened for this pane, so it is told of no other until
+    /// then.
     bool is_new_terminal = false;
   };
-  /// All of it but the pane.
+  /// A switch whose pane isn't open yet.
   using SwitchTerms = PendingSwitch;
 
   // ---- far_session.cc ----
@@ -94,7 +96,7 @@ class FarSession {
   bool origin_still_attached(const ActivePaneKey& origin) const;
 
   base::Result<> switch_to_pane(const ProjectedRow& row, SwitchTerms terms);
-  /// The first half of it: nothing is told before continue_switch().
+  /// Opens the pane. The window hears nothing of it before continue_switch().
   base::Result<> begin_switch(const ProjectedRow& row, SwitchTerms terms);
   void continue_switch();
   bool is_shown(const ProjectedRow& row) const;
@@ -115,7 +117,7 @@ class FarSession {
   void apply(const SessionUpdate::Failed& failed);
   base::Result<> subscribe();
   void drop_connection(std::string reason);
-  /// After the brain's session has changed.
+  /// Tells the window of a change in the brain's session.
   void refresh();
   void refresh_attached_pane();
   void publish_session();
@@ -176,7 +178,8 @@ class FarSession {
   SessionPublisher publisher_;
 
   std::unique_ptr<SessionPane> attached_;
-  /// Until when the rest of the news of the pane's end is waited for.
+  /// The pane's stream has ended, or the session has lost the pane. The other of the two is waited
+  /// for until then.
   std::optional<base::Instant> departure_;
   std::optional<PendingSwitch> pending_;
   WarmPanes warm_;
@@ -185,11 +188,12 @@ class FarSession {
   PausedRegistry paused_;
   /// The window shows the list, and not a pane.
   bool list_shown_ = false;
-  /// The window still shows it, and this connection hasn't brought it back yet.
+  /// The pane of the lost connection: the window still shows it, until this connection has brought
+  /// it back.
   std::optional<ProjectedRow> returning_;
 
   SessionManager manager_;
-  std::optional<uint64_t> last_stamp_;  // of a change that was asked for
+  std::optional<uint64_t> last_stamp_;  // of the last ManageRequest
 };
 
 }  // namespace corvel

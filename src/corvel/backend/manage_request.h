@@ -41,7 +41,7 @@ struct ClosePlan {
   /// No tab of the space stays.
   bool removes_space = false;
   std::vector<Tab> tabs;
-  /// The brain's own, 64 hexadecimal digits.
+  /// The brain knows its plan again by this: 64 hexadecimal digits.
   std::string digest;
   friend bool operator==(const ClosePlan&, const ClosePlan&) = default;
 };
@@ -58,7 +58,7 @@ struct SpaceTab {
 
   const std::string& label() const { return tab ? tab->label : space->label; }
 };
-/// None where it isn't there any more.
+/// None where the session has no such space or tab any more.
 std::optional<SpaceTab> find_space_tab(const ProjectedSession& session, const RowTarget& target);
 
 struct ManageRequest {
@@ -103,7 +103,7 @@ struct ManageOutcome {
   struct Renamed {};
   struct Closed {};
   struct Failed {
-    /// For the user.
+    /// What the user reads.
     std::string text;
   };
 

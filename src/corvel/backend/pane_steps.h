@@ -10,7 +10,7 @@
 
 namespace corvel {
 
-/// As pauses know the pane. Good for as long as the row is.
+/// The names by which pauses know the pane. They lie in the row.
 PanePlace place_of(const ProjectedRow& row);
 std::vector<PanePlace> places_of(const std::vector<ProjectedRow>& rows);
 

@@ -164,7 +164,7 @@ Result<> FarSession::handle(FarCommand::PasteImage& paste) {
   return {};
 }
 
-/// `problem`: why it isn't wanted, or null.
+/// `problem`: why the image can't be pasted, or null.
 void FarSession::upload_image(FarCommand::PasteImage::Upload& upload, const char* problem) {
   auto refuse = [&](const char* text) { upload.reply.try_send(std::unexpected(text)); };
   if (problem) return refuse(problem);

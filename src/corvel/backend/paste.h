@@ -23,7 +23,7 @@ struct TextPasteReply {
   struct Confirmed {};
   /// Nothing was typed.
   struct Refused {};
-  /// Nobody knows.
+  /// Nobody knows whether it was typed.
   struct Unconfirmed {};
   /// Several lines may only be typed as a bracketed paste, which the pane's program
   /// doesn't take now. Nothing was typed.
@@ -40,7 +40,7 @@ struct ImagePasteTarget {
   ActivePaneKey key;
   std::weak_ptr<headless::GlassPane> glass;
   std::weak_ptr<headless::MuxConnection> connection;
-  /// The stream that the pane had.
+  /// The stream that the pane had when the user pasted.
   headless::PaneHandle pane;
   /// Cleared when the window gives up.
   std::atomic<bool> usable = true;
@@ -61,7 +61,7 @@ inline constexpr char image_unconfirmed[] = "Вставка не подтвер�
 const char* image_paste_obstacle(bool leads_on, const headless::GlassPane& glass,
                                  const headless::MuxConnection& connection);
 
-/// Has the pane still the stream that it had?
+/// Has the pane still the stream that it had when the user pasted?
 bool is_pane_target_live(const ImagePasteTarget& target);
 /// Is a paste that the window waits for still meant for the pane that it shows?
 bool image_paste_target_matches(const ImagePasteTarget& target, const ActivePaneKey& key,

@@ -86,7 +86,7 @@ struct Source {
   /// The target key of its connection.
   std::string target;
   std::string instance_uuid;
-  /// That of the connection.
+  /// Which connection to the target it is, see ConnectedBrain.
   uint64_t epoch = 0;
   friend bool operator==(const Source&, const Source&) = default;
 };
@@ -98,7 +98,7 @@ struct ProjectedSession {
   std::vector<SpaceNode> spaces;
   /// The brain closes a space or a tab only as it was shown to the user.
   bool safe_close = false;
-  /// Of the panes that aren't hidden, in the order of the session.
+  /// A row for each pane that isn't hidden, in the order of the session.
   std::vector<ProjectedRow> rows;
 };
 

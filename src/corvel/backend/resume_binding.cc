@@ -64,7 +64,7 @@ bool matches_entry(const ResumeBinding& remembered, const ResumeBinding& opened,
                    const std::vector<headless::PoolEntry>& pool) {
   bool needs_pool = remembered.pinned || is_local(remembered.source);
   ResumeBinding as_left = opened;
-  // The pool may have taken it in since then.
+  // The pool may have taken the server in since then.
   as_left.pinned = remembered.pinned;
   if (leads_to_same(remembered.source, opened.source)) as_left.source = remembered.source;
   return is_well_formed(remembered) && remembered == as_left &&

@@ -23,7 +23,7 @@ namespace corvel {
 
 /// How many panes of a brain wait for the user.
 struct PaneMeta {
-  /// The pane itself does, and nobody has looked yet: a window that has painted it
+  /// Set where the pane itself waits and nobody has looked yet: a window that has painted it
   /// answers with FarCommand::Receipt and this stamp.
   std::optional<uint64_t> stamp;
   uint64_t waiting = 0;
@@ -65,7 +65,7 @@ struct SessionEvent {
     ProjectedRow row;
     uint64_t epoch = 0;
     std::shared_ptr<headless::GlassPane> glass;
-    /// Fired by the window, for the side of the view, each time it has looked at the pane.
+    /// The window fires it, as `Side::View`, each time it has looked at the pane.
     std::shared_ptr<headless::WakeSignal> wake;
     BrainHandle brain;
 
@@ -85,7 +85,7 @@ struct SessionEvent {
     uint64_t request = 0;
   };
   struct SessionSnapshot {
-    /// Without a stamp.
+    /// The brain as a whole is meant: there is no stamp in it.
     PaneMeta meta;
     std::string target;
     std::string instance_uuid;

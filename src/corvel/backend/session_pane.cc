@@ -22,11 +22,12 @@ constexpr uint64_t most_unseen_bytes = 512 << 10;
 /// Where the pane's changes are told.
 struct SessionPane::Outlet {
   std::atomic<bool> shown = false;
-  /// Of all bytes that the pane has sent: a hidden pane rings when it gets there.
+  /// A hidden pane rings once it has sent so many bytes, counted from the start of its stream.
   std::atomic<uint64_t> longest_unseen = most_unseen_bytes;
   const std::weak_ptr<const base::Sender<SessionEvent>> events;
 
-  /// For the wake signal. A hidden pane's change waits there until somebody looks.
+  /// What the wake signal does after a change. A hidden pane's change counts as told: whoever shows
+  /// the pane looks at it first.
   bool tell() const {
     EventSender window = shown ? events.lock() : nullptr;
     if (window) window->try_send({SessionEvent::TerminalChanged{}});

@@ -18,7 +18,7 @@ bool SessionPublisher::send(SessionEvent event) {
 
 // ---- Lists ----
 
-/// The revision grows with changes that nobody sees.
+/// Leaves out the revision, which grows with changes that nobody sees.
 static bool show_the_same(const ProjectedSession* a, const ProjectedSession* b) {
   if (!a || !b) return a == b;
   return a->source == b->source && a->safe_close == b->safe_close && a->spaces == b->spaces;
@@ -73,7 +73,7 @@ void SessionPublisher::publish_meta(const SessionView& view, const ActivePaneKey
   SessionEvent::PaneMetaChanged news{count_waiting(view), shown};
   const AttentionEntry* entry = view.attention().find(shown.pane.pane_id);
   if (entry && entry->open) news.meta.stamp = entry->open_generation;
-  // A window knows of nobody when a pane is opened.
+  // A window that has just opened a pane takes it that no pane waits.
   bool is_known =
       meta_ && meta_->pane == shown ? meta_->meta == news.meta : news.meta == PaneMeta{};
   if (is_known) return;

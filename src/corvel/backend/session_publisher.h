@@ -25,14 +25,14 @@ class SessionPublisher {
   enum class When { Changed, Always };
   /// The list of sessions, which takes the place of a terminal.
   void publish_projection(const SessionView* view, std::string note, When when);
-  /// The same for a window that only keeps itself informed.
+  /// The same for a window that shows something else, but wants to know of every change.
   void publish_snapshot(const SessionView& view);
   /// The panes to jump to, for a request of the window.
   void store_rows(std::vector<ProjectedRow> rows, uint64_t request);
   /// How many panes call for the user, for the pane that is shown.
   void publish_meta(const SessionView& view, const ActivePaneKey& shown);
 
-  /// What was asked for until further notice.
+  /// What the window wants to hear of until it says otherwise.
   struct Wanted {
     bool snapshots = false;
     std::optional<uint64_t> jump_list;

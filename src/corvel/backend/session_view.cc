@@ -61,7 +61,7 @@ void SessionView::forget_projections() {
   tree_.reset();
 }
 
-/// After the snapshot has changed.
+/// Makes the rest follow the snapshot, which has changed.
 void SessionView::refresh() {
   forget_projections();
   attention_.update(state_->instance(), state_->revision(), *snapshot_);

@@ -13,12 +13,12 @@ struct SessionStart {
   base::Receiver<FarCommand> commands;
   base::Sender<SessionEvent> events;
   CancelProbe cancelled;
-  /// Rung when the probe's answer changes.
+  /// Rung when `cancelled` begins to say yes.
   std::shared_ptr<SessionBell> bell = std::make_shared<SessionBell>();
 
   /// The terminal to begin with, which must still be there: the session ends otherwise.
   std::optional<ResumeBinding> binding;
-  /// What was there before the connection was lost, without a binding.
+  /// What the connection before this one left when it was lost. Not used with a binding.
   FarSession::Carried carried;
 };
 
@@ -28,7 +28,7 @@ struct SessionEnd {
   /// The terminal to begin with was never shown.
   bool binding_unused = false;
   FarSession::Carried carried;
-  /// Those that came too late for a connection that was lost.
+  /// Commands that came too late for a connection that was lost.
   base::Receiver<FarCommand> commands;
 };
 

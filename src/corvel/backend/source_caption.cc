@@ -27,7 +27,7 @@ static std::string caption(SourceState::Attached attached) {
   return fmt::format("● {} {}", attached.panes, base::counted_form(attached.panes, pane));
 }
 static std::string caption(SourceState::Failed failed) {
-  // No fault: nobody has started that brain.
+  // That is no failure: nobody has started that brain.
   if (failed.text == brain_not_running) return fmt::format("○ {}", brain_not_running);
   std::string_view reason = base::trim(failed.text);
   return fmt::format("× {}", reason.empty() ? "оффлайн" : reason);

@@ -26,7 +26,7 @@ std::optional<VerdictReceiver> type_paste(PaneStream& pane,
     state->await_verdict(seq, std::move(waiter));
     append_frame(input.batch, state->stream, mux_proto::Text{seq, reader, text});
   }
-  // The waiter then sees its channel close: nobody knows how much got through.
+  // Where writing fails, the waiter sees its channel close: nobody knows how much got through.
   if (!pane.write_frames(input, input.batch)) pane.lock_state()->forget_verdict(seq);
   return std::move(verdict);
 }

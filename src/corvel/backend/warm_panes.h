@@ -20,18 +20,19 @@ class WarmPanes {
  public:
   static constexpr size_t most = 4;
 
-  /// The newest, in place of one of the same pane.
+  /// Keeps a pane, as the newest, in place of an older object for the same one.
   void push(std::unique_ptr<SessionPane> pane);
-  /// Only until then: a window that shows another pane now may still be looking at this one.
+  /// Keeps a pane for a moment only: a window that shows another one now may still be looking at
+  /// it.
   void linger(std::unique_ptr<SessionPane> pane, base::Instant until);
-  /// Null when there is none that lives.
+  /// Hands a pane back. Null where it isn't here, or has ended.
   std::unique_ptr<SessionPane> take(std::string_view pane_id);
   /// Is the pane there? It is then kept for good.
   bool keep(std::string_view pane_id);
 
   /// Closes the oldest ones above a number, those that are wanted last.
   void evict(size_t limit, std::span<const std::string> wanted);
-  /// Closes those that have ended, and those that nothing is known of any more.
+  /// Closes the panes that have ended, and those that aren't good.
   void drop_unless(const std::function<bool(SessionPane&)>& is_good);
   void clear() { entries_.clear(); }
 

@@ -1,4 +1,4 @@
-// What the worker of a connection tells the window until its session runs, and last.
+// What the worker of a connection tells the window until its session runs, and when it gives up.
 #pragma once
 #include <string>
 #include <variant>
@@ -38,7 +38,7 @@ struct WorkerEvent {
   /// The worker has given up, for this reason, and is gone.
   struct Failed {
     std::string text;
-    /// As above, if somebody finds another connection there.
+    /// As in Status, for the case that the user connects again.
     base::Receiver<FarCommand> commands = {};
   };
 

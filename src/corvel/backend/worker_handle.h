@@ -37,7 +37,7 @@ struct WorkerState {
   AccessGuard guard;
   /// The window shows the worker's terminal: a lost connection is worth another try.
   std::atomic<bool> keep_reconnecting = false;
-  /// Neither is there for a brain of this machine.
+  /// The server; never filled for a brain of this machine.
   WriteOnce<std::shared_ptr<const FarTarget>> target;
   /// The machine behind the server, where the connection leads on to one.
   WriteOnce<headless::Route> place;
@@ -67,7 +67,7 @@ class WorkerHandle {
   /// May be taken out, by the task that waits for them.
   base::Receiver<WorkerEvent> events;
 
-  /// For good; a new connection needs a new worker.
+  /// Stops the worker for good. A new connection needs a new worker.
   void stop() const { state_->guard.revoke(); }
   bool is_stopped() const { return state_->is_cancelled(); }
   void keep_reconnecting() const { state_->keep_reconnecting = true; }

@@ -18,7 +18,7 @@ class WriteOnce {
     value_ = std::move(value);
     filled_ = true;
   }
-  /// Null until then. What it points to never changes.
+  /// Null until the value is there. What it points to never changes.
   const T* get() const { return filled_ ? &*value_ : nullptr; }
 
  private:

@@ -15,9 +15,9 @@ class CornerBadge {
 
   /// A layer as large as the window.
   vantor::AnyElement render(const Material& material, const vantor::Window& window) const;
-  /// In place of that, while something lies in front of the window's content.
+  /// To be called in place of render() while something lies in front of the window's content.
   void hide() const;
-  /// Whether it is seen there.
+  /// Whether the button is seen at this place.
   bool covers(vantor::Point point, const vantor::Window& window) const;
 
  private:

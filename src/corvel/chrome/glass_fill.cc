@@ -24,11 +24,11 @@ Hsla with_alpha(Hsla color, float alpha) {
   return color;
 }
 
-/// Of the margins, and of a band that is no higher than they are wide.
+/// How dense the glass is in the margins, and in a band that is no higher than they are wide.
 float side_alpha(const Material& material) {
   return material.dark ? 0.35f : 0.30f;
 }
-/// Of a higher one, which has something in it.
+/// How dense it is in a higher band, which has something in it.
 float bar_alpha(const Material& material) {
   return material.dark ? 0.86f : 0.62f;
 }
@@ -44,7 +44,7 @@ Rgba mix(const Rgba& other, const Rgba& color, float share) {
           channel(color.blue, other.blue), alpha};
 }
 
-/// From 1 at the content to 0, `step` of `count` pixels away from it.
+/// How much of the content's colour is left `step` of `count` pixels away from it: from 1 to 0.
 float fade_quintic(int step, int count) {
   float x = static_cast<float>(step) / static_cast<float>(count);
   return 1 - 2 * x * x + 4 * x * x * x - 7 * x * x * x * x + 4 * x * x * x * x * x;
@@ -77,7 +77,7 @@ Bounds inner_bounds(const Bounds& bounds, const SheetInsets& insets) {
                               bounds.far_corner() - vantor::Point{right, bottom});
 }
 
-/// In device pixels.
+/// A place in device pixels.
 struct Box {
   int32_t left, top, right, bottom;
 
@@ -195,8 +195,8 @@ class GlassPainter {
     paint_margins(row, row + 1, color, strength);
   }
 
-  /// A band, and with a bar in it also the rows beside the content in which its density fades
-  /// into that of the margins. Gives how many.
+  /// Paints a band, and with a bar in it also the rows beside the content in which its density
+  /// fades into that of the margins. Gives how many rows that are.
   int32_t paint_edge(Edge edge, bool has_bar) {
     const bool is_top = edge == Edge::Top;
     const Rgba& color = has_bar ? bar_ : side_;

@@ -24,7 +24,7 @@ int line_count(float inset, float reach, float scale) {
   // Whole pixels must survive having been divided by the scale.
   return std::max(0, static_cast<int>(vantor::total_min(inset, reach) * scale + 1.0f / 32));
 }
-/// Less of it above and below a bar.
+/// How many lines there are above or below the content: fewer in a band that has a bar in it.
 int row_count(float inset, float side, float scale) {
   return line_count(inset, vantor::total_less(side, inset) ? 2 : 6, scale);
 }

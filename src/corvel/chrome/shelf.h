@@ -42,15 +42,15 @@ class Shelf {
 
   bool is_tall() const { return state_->tall; }
   bool is_shown() const { return state_->caption.is_shown(); }
-  /// Nothing where the system draws the title bar. The caller draws again.
+  /// Shows the panel, unless the system draws the title bar. The caller draws the window again.
   void show() { state_->caption.show(); }
-  /// Answers whether it was shown.
+  /// Hides the panel. Whether it was shown.
   bool dismiss() { return state_->caption.dismiss(); }
   /// Whether the window draws its own title bar at all.
   bool is_usable() const { return state_->caption.mode != vantor::CaptionMode::System; }
 
-  /// Before the window does anything else with a key. False where the key is still the window's,
-  /// though it may have hidden the panel.
+  /// To be called before the window does anything else with a key. False where the key is still the
+  /// window's, though it may have hidden the panel.
   bool handle_key(const vantor::KeyPress& press, vantor::Window& window);
 
   SheetInsets insets(const vantor::Window& window) const {
@@ -64,7 +64,7 @@ class Shelf {
 
   const vantor::OnDemandCaption& caption() const { return state_->caption; }
   const CornerBadge& corner_badge() const { return state_->corner_badge; }
-  /// At the start of each frame. `view` is drawn again when the window changes.
+  /// To be called at the start of each frame. `view` is drawn again when the window changes.
   void follow(const Material& material, vantor::Window& window, vantor::EntityId view);
   /// Listens for clicks at the window's edges, and beside the panel, while the frame is painted.
   void listen_to_pointer(vantor::Window& window) const;

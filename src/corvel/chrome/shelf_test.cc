@@ -112,7 +112,7 @@ TEST_F(ShelfTest, AClickAtTheEdgeShowsAndHidesThePanel) {
   EXPECT_FALSE(sees("Title"));
   EXPECT_EQ(shown.update([](Page& page, auto&) { return page.presses; }), 0);
 
-  // One beside the panel hides it, and is the content's too.
+  // A click beside the panel hides it, and is the content's, too.
   shown.click(edge);
   shown.click({300, 200});
   EXPECT_FALSE(sees("Title"));

@@ -106,8 +106,8 @@ std::array<Button, 3> buttons(bool is_maximized) {
            {Phase::Close, "window-close", CaptionHit::Close, CaptionGlyph::Close, "Закрыть окно"}}};
 }
 
-/// The system finds its parts by their `window_control`, moves the window and carries out what is
-/// clicked.
+/// The title panel. The system finds its parts by their `window_control`, moves the window and
+/// carries out what is clicked.
 Div& render_panel(const Shelf& shelf, SharedText title, const Material& material,
                   const Window& window) {
   const Phase phase = shelf.caption().phase;

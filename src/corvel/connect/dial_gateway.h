@@ -20,10 +20,11 @@ inline constexpr char own_place[] = "local";
 headless::LinkResult<FarLink> open_fleet_place(const std::shared_ptr<const FarTarget>& parent,
                                                const headless::Route& place,
                                                const platform::Wake& cancel);
-/// For pasted pictures, and for more pipes to the same brain. Each looks the server up anew.
+/// Further ways to the same brain, for pasted pictures and more pipes. Each looks the server up
+/// anew.
 headless::MoreRoads more_roads(std::shared_ptr<const FarTarget> parent, headless::Route place);
-/// The same as a worker needs it. A machine has no name that the user could change: it has the one
-/// that the catalog gives it.
+/// The way to a place as a worker needs it. A machine has no name that the user could change: it
+/// has the one that the catalog gives it.
 FarRoute route_to_place(std::shared_ptr<const FarTarget> parent,
                         const headless::gateway::Place& place);
 FarRoute route_to_server(std::shared_ptr<const FarTarget> target);

@@ -18,7 +18,7 @@ const char far_cancelled[] = "Подключение отменено или с�
 
 namespace {
 
-/// Before the try with this number, the first being 0.
+/// How long to wait before the try with this number. The first has 0, and doesn't wait.
 std::chrono::milliseconds pause_before(uint32_t attempt) {
   constexpr std::chrono::milliseconds shortest{500};
   constexpr uint32_t most_doublings = 4;

@@ -28,9 +28,9 @@ struct FarLink {
 };
 
 struct FarRoute {
-  /// For the user, unless they gave the connection another name.
+  /// What the user reads, unless they gave the connection another name.
   std::string label;
-  /// What that name is kept under; empty for what has none.
+  /// What a name that the user gives is kept under; empty where they can't give one.
   std::string name;
   /// Names the brain in the keys of its panes.
   std::string id;

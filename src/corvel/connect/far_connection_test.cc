@@ -222,7 +222,7 @@ TEST(FarConnection, NothingTypedForOneBrainReachesAnother) {
   auto before = story.open_pane();
   story.window.commands.send({FarCommand::Input{before.key(), "rm -r build\r"}});
   story.brain().await<mux_proto::Input>();
-  // As if it made way for a newer one, which would get the input again.
+  // As if the brain made way for a newer one, which would get the input again.
   before.brain->resend->mark_upgrade("p1", std::chrono::steady_clock::now());
   story.brain().hang_up();
   story.next();

@@ -45,7 +45,7 @@ class Person {
 
   /// Takes the next event. False when there is none in time.
   bool look(std::chrono::milliseconds patience = 10s);
-  /// Until the terminal takes input; false when the worker has given up.
+  /// Waits until the terminal takes input. False when the worker has given up.
   bool await_terminal() {
     while (!can_type() && ended.empty() && look()) {
     }

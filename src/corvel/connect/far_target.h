@@ -21,7 +21,7 @@ base::Result<std::shared_ptr<const FarTarget>> find_far_target(const std::string
 const std::string& target_id(const FarTarget& target);
 /// Its address: shown until the user gives the server a name.
 std::string target_label(const FarTarget& target);
-/// What that name is kept under.
+/// What a name that the user gives is kept under.
 std::string target_name(const FarTarget& target);
 /// The instance that must answer there; none where any will do.
 std::optional<std::string> target_instance(const FarTarget& target);
@@ -31,7 +31,8 @@ std::optional<std::string> target_instance(const FarTarget& target);
 base::Result<FolderWatcher> watch_far_target(const FarTarget& target,
                                              const std::shared_ptr<AccessGuard>& guard);
 
-/// Set when the guard is revoked, for what waits for the system. Takes the guard's hook.
+/// A wake that is set when the guard is revoked, for calls that wait for the system. It takes the
+/// guard's hook.
 base::Result<std::shared_ptr<const platform::Wake>> wake_on_revoke(AccessGuard& guard);
 
 /// The guard of a worker, for those who share it.

@@ -22,7 +22,7 @@ namespace {
 using Failure = std::optional<WorkerEvent::Failed>;
 using Target = std::shared_ptr<const FarTarget>;
 
-/// Ends with the guard.
+/// Returns as soon as the guard is revoked.
 Result<Catalog> fetch_machines(const FarTarget& parent, AccessGuard& guard) {
   auto cancel = TRY(wake_on_revoke(guard));
   auto catalog = fetch_fleet_catalog(parent, *cancel);

@@ -11,7 +11,7 @@
 
 namespace corvel {
 
-/// For a machine that the pool keeps. It is looked up in the server's list first.
+/// A worker for a machine that the pool keeps. The machine is looked up in the server's list first.
 WorkerHandle spawn_fleet_pool_worker(headless::FleetPlace source, std::string config_dir);
 
 // ---- For a machine of a list that somebody looks at ----

@@ -8,7 +8,7 @@
 
 namespace corvel {
 
-/// For a `FarWss` or `FarSsh`.
+/// A worker for a `FarWss` or `FarSsh`.
 WorkerHandle spawn_headless_worker(headless::SourceKind source, std::string config_dir);
 
 /// Pairs with the server that the user was invited to, and connects to it. Somebody there has to

@@ -28,7 +28,7 @@ struct LocalPipe {
   std::string instance;
   std::shared_ptr<headless::MuxTransport> transport;
 };
-/// The user need not know why there is nobody.
+/// Whatever goes wrong, the user reads that the brain isn't running.
 Result<LocalPipe> connect_pipe(const std::string& instance) {
   auto mux = headless::connect_local_mux(instance);
   if (!mux) return refuse(brain_not_running);
@@ -36,7 +36,7 @@ Result<LocalPipe> connect_pipe(const std::string& instance) {
                    headless::socket_transport(std::move(mux->socket),
                                               std::make_shared<headless::LocalImageStore>())};
 }
-/// One that keeps silent is none.
+/// A brain that keeps silent counts as one that isn't running.
 Result<GreetedBrain> greet_local_brain(const LocalPipe& pipe) {
   auto brain = greet_brain(pipe.transport, pipe.instance);
   if (!brain && brain.error().kind == ErrorKind::NotConnected) return refuse(brain_not_running);
@@ -54,7 +54,7 @@ NamedSession name_session(OpenedSession session, const SourceKind& source,
   return {std::move(session), source_display_label(source), "wss:local:" + instance};
 }
 
-/// Tells the window, if it still listens.
+/// Tells the window of a failure, unless it has called the worker off.
 void report(const WorkerState& state, const base::Sender<WorkerEvent>& events,
             std::optional<WorkerEvent::Failed> failure) {
   if (failure && !state.is_cancelled()) events.send({*std::move(failure)});

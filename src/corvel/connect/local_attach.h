@@ -17,13 +17,13 @@ WorkerHandle spawn_local_attach(std::string instance, std::string config_dir);
 /// What forgetting this source revokes; empty where it isn't a brain on this machine.
 std::string local_access_key(const headless::SourceKind& source);
 
-/// The same for a source, and without a status on the way. A brain in WSL is refused, because
-/// that could start its distribution.
+/// The same as spawn_local_attach(), but for a source, and without a status on the way. A brain in
+/// WSL is refused, because that could start its distribution.
 WorkerHandle spawn_existing_attach(headless::SourceKind source, std::string config_dir);
 
-/// The connection alone. Returns within 20 ms of being cancelled, even if the brain is silent.
-/// Errors are texts for the user.
-/// `resend` is what the connection before left unconfirmed.
+/// Connects on the caller's thread, without a worker. Returns within 20 ms of being cancelled, even
+/// if the brain is silent. `resend` is what the connection before left unconfirmed. Errors are
+/// texts for the user.
 base::Result<NamedSession> connect_existing_mux(const headless::SourceKind& source,
                                                 const std::string& config_dir,
                                                 const CancelProbe& cancelled,

@@ -30,7 +30,7 @@ struct PairAsOwner : testing::Test {
     return fetch_owner_state(run_over_ssh().value(), profile.route, "", owner::ReadSnapshot(), {})
         ->snapshot;
   }
-  /// As the page offers it.
+  /// The pairing as the page offers it.
   NewPairing offer() const {
     owner::AdminSnapshot seen = state();
     profile::Pair gateway{platform::random_hex(16).value(), loopback_bind_addr(seen).value(),

@@ -91,7 +91,7 @@ Failure restore_far(const Remembered& terminal, const std::shared_ptr<WorkerStat
                  .config_dir = terminal.config_dir,
                  .binding = binding,
                  .resend = terminal.resend,
-                 // The window takes a status for the end of this.
+                 // A window that waits for this terminal takes a status for a failure.
                  .tells_first_try = false,
                  .ready = revoke_at(terminal.deadline, state)};
   Failure failure = run_far_connection(*state, events, std::move(start));

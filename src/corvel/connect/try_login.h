@@ -1,4 +1,4 @@
-// Before another login takes the place of a saved one.
+// Tries a login before it takes the place of a saved one.
 #pragma once
 #include <stop_token>
 #include <string>

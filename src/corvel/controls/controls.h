@@ -38,7 +38,7 @@ enum class ButtonKind : uint8_t {
   Plain,
   /// The one that most will want: at most one on a page.
   Primary,
-  /// Something is lost by it.
+  /// For a button by which something is lost.
   Danger,
 };
 /// A press leaves the focus where it is. With `.tab_index(0)` the button takes it, and Enter and

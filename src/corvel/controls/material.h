@@ -37,9 +37,9 @@ struct Material : vantor::Material {
 
   // ---- Pages ----
 
-  /// Behind everything: of a window, a panel, a sheet.
+  /// What lies behind everything in a window, a panel or a sheet.
   vantor::Hsla surface() const;
-  /// Of what stands on it: cards, fields, lists.
+  /// For what stands on the surface: cards, fields, lists.
   vantor::Hsla card() const;
   vantor::Hsla text() const;
   vantor::Hsla muted_text() const;
@@ -64,7 +64,7 @@ struct Material : vantor::Material {
   vantor::Hsla bar_fill() const;
   /// The surface; as translucent as asked only where there is glass.
   vantor::Hsla fill_with_alpha(float light_alpha, float dark_alpha) const;
-  /// Of a sheet over the window's content.
+  /// For a sheet over the window's content.
   vantor::Hsla overlay_fill() const { return fill_with_alpha(0.9f, 0.95f); }
   /// The light on the rim of glass.
   vantor::Hsla sheen() const;
@@ -95,7 +95,7 @@ struct SheetInsets {
   float side = 0;
   float bottom = 0;
 
-  /// With room for something of that height below, if it has any.
+  /// Leaves room for something of that height below, if it has any.
   SheetInsets with_bottom(float height, float scale) const;
   friend bool operator==(const SheetInsets&, const SheetInsets&) = default;
 };

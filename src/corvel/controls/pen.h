@@ -31,7 +31,7 @@ struct Pen {
   /// At least a device pixel.
   float thickness(float wanted) const { return std::max(std::round(wanted * scale), 1.0f) / scale; }
 
-  /// Each a line through its points.
+  /// Draws each line through its points.
   void stroke(float width, const std::vector<Points>& lines) const;
   void fill(const Points& outline) const;
   /// The outline of a rounded box.

@@ -37,7 +37,7 @@ class DictationWindow {
   /// another pane is on its way, the window isn't active or its terminal hasn't the focus, or the
   /// pane takes no input.
   virtual std::optional<PaneInUse> pane() = 0;
-  /// To the worker of the pane's connection, without waiting. False where it can't take it.
+  /// Sends to the worker of the pane's connection, without waiting. False where it can't take it.
   virtual bool send(FarCommand&& command) = 0;
   /// Draws the card anew.
   virtual void redraw() = 0;
@@ -65,7 +65,7 @@ enum class DictationPhase : uint8_t {
 /// Begins to hear a phrase: `start_voice_turn()` with the service.
 using StartTurn = std::function<SpeechResult<VoiceTurn>(platform::Secret key, SpeechChoice choice)>;
 
-/// What is to be seen of it.
+/// What is to be seen of a dictation.
 struct DictationCard {
   DictationPhase phase;
   /// What was heard, or what the phase says. Lasts until the next change.
@@ -81,19 +81,21 @@ class Dictation {
 
   std::optional<DictationCard> card() const;
 
-  /// Whether the key was meant for it. Comes before everything that a terminal does with keys.
+  /// Whether the key was meant for the dictation. To be asked before a terminal does anything with
+  /// it.
   bool press(const vantor::KeyPress& press, DictationWindow& window,
              const vantor::PlatformKey& key = vantor::last_platform_key());
-  /// Whether the press was meant for it.
+  /// Whether the press of this key was meant for the dictation.
   bool release(const vantor::KeyRelease& release,
                const vantor::PlatformKey& key = vantor::last_platform_key());
   /// The window has lost the focus, and won't hear of releases.
   void forget_held_keys() { held_ = {}; }
 
-  /// Ends it unless all is as it was when it began. Before each frame and key, and whenever the
-  /// window is activated or left.
+  /// Ends the dictation unless all is as it was when it began. To be called before each frame and
+  /// key, and whenever the window is activated or left.
   void check(DictationWindow& window);
-  /// Ends it without a word, for instance because something opens in front of the terminal.
+  /// Ends the dictation without a word, for instance because something opens in front of the
+  /// terminal.
   void drop(DictationWindow& window);
 
  private:

@@ -49,7 +49,7 @@ class Dictations : public testing::Test, public DictationWindow {
     speaker.try_send(TurnEvent{std::move(event)});
     run();
   }
-  /// Up to the moment when the phrase is on its way into the pane.
+  /// Dictates, up to the moment when the phrase is on its way into the pane.
   void dictate(std::string_view phrase) {
     press("ctrl-space");
     hear(TurnEvent::Listening{});

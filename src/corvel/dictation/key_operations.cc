@@ -35,12 +35,12 @@ class KeyOperation {
 
   const VoiceProfile& profile() const { return profile_; }
   const std::shared_ptr<DictationKeyStore>& store() const { return store_; }
-  /// Are they the same still? Not once the application is gone.
+  /// Whether the settings are still the same. False once the application is gone.
   bool is_current(const AsyncContext& cx) const {
     return cx.update([&](App& app) { return voice_settings_revision(app) == revision_; })
         .value_or(false);
   }
-  /// Haven't they been loaded anew?
+  /// Whether the settings haven't been loaded anew since.
   bool is_of(const App& app) const { return app.global<VoiceSettings>().key_busy == busy_; }
 
  private:
@@ -75,7 +75,7 @@ SpeechResult<SafeProfileDir> verify(const VoiceProfile& profile, IfNoProfile mis
   return *std::move(dir);
 }
 
-/// Asking the store may have taken minutes.
+/// Fails where the folder has been replaced meanwhile: asking the store may have taken minutes.
 SpeechResult<> verify_again(const VoiceProfile& profile, const SafeProfileDir& before) {
   SafeProfileDir now = TRY(verify(profile, IfNoProfile::Accept));
   if (now.identity != before.identity) return std::unexpected(settings_changed);
@@ -122,7 +122,7 @@ TaskHandle<SpeechResult<>> start_key_change(std::optional<Secret> key, App& app)
         [profile = operation.profile(), store = operation.store(), must_exist = !key] {
           return find_entry(profile, *store, must_exist);
         });
-    // A change is also why the profile looked wrong.
+    // If the settings have changed, that is also why the profile looked wrong.
     if (!operation.is_current(cx)) co_return std::unexpected(settings_changed);
     if (!entry) co_return std::unexpected(entry.error());
     auto changed = co_await cx.background().spawn(

@@ -40,9 +40,9 @@ vantor::TaskHandle<SpeechResult<platform::Secret>> resolve_dictation_key(
 
 /// Keeps what was typed in the credential store, as the user's own.
 vantor::TaskHandle<SpeechResult<>> store_own_key(platform::Secret typed, vantor::App& app);
-/// Keeps it until the program ends.
+/// Keeps what was typed until the program ends.
 SpeechResult<> set_temporary_key(platform::Secret typed, vantor::App& app);
-/// The one that is kept until the program ends, or where there is none, the stored one.
+/// Forgets the key that is kept until the program ends, or where there is none, the stored one.
 vantor::TaskHandle<SpeechResult<>> forget_key(vantor::App& app);
 
 }  // namespace corvel

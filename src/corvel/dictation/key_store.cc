@@ -121,7 +121,7 @@ SpeechResult<> DictationKeyStore::write_own_key(const std::string& entry, const 
   record.Type = platform::CRED_TYPE_GENERIC;
   record.TargetName = entry.c_str();
   record.CredentialBlobSize = static_cast<platform::DWORD>(key.text().size());
-  // Is only read.
+  // The system only reads it.
   record.CredentialBlob = reinterpret_cast<uint8_t*>(const_cast<char*>(key.text().data()));
   record.Persist = platform::CRED_PERSIST_LOCAL_MACHINE;
   record.UserName = entry_user;

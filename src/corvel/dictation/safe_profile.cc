@@ -19,7 +19,7 @@ std::unexpected<base::Error> unsafe_path() {
   return base::fail(ErrorKind::Other, "Небезопасный путь профиля диктовки");
 }
 
-/// What is at this path itself, not behind a link.
+/// Opens the folder at this path itself, not one behind a link.
 Result<SafeProfileDir> open_folder(std::string path) {
   auto [folder, info] = TRY(platform::open_with_info(path, Open::Folder));
   if (info.kind != FileKind::Folder) return unsafe_path();

@@ -189,7 +189,7 @@ TEST_F(DictationSettings, OwnKeysAreStoredFoundAndForgotten) {
   load();
   EXPECT_EQ(told(resolve_dictation_key(*app)), "key AIza");
 
-  // One until the end of the program comes first, and is forgotten first.
+  // A key that lasts until the end of the program comes first, and is forgotten first.
   ASSERT_TRUE(set_temporary_key(Secret(std::string("short ")), *app));
   EXPECT_TRUE(dictation_key_held(*app));
   EXPECT_EQ(told(resolve_dictation_key(*app)), "key short");

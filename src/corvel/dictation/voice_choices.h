@@ -32,7 +32,7 @@ enum class Speech : uint8_t {
   Forget,
 };
 
-/// Only there while the user's own key is used.
+/// Whether the button is only there while the user's own key is used.
 constexpr bool is_for_own_key(Speech choice) {
   return choice >= Speech::Key;
 }

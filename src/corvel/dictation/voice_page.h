@@ -42,7 +42,7 @@ class VoicePage : public std::enable_shared_from_this<VoicePage> {
   // ---- The field for the key ----
 
   void type(std::string_view text);
-  /// In the place of what stands there.
+  /// Puts a key in place of what stands in the field.
   void paste(platform::Secret text);
   /// Backspace and Delete. Whether the key was one of them.
   bool press(const vantor::Keystroke& keystroke);

@@ -23,7 +23,7 @@ struct VoicePaste {
   std::shared_ptr<const std::string> text;
   /// Cleared by who gives the paste up, before it was typed.
   std::shared_ptr<std::atomic<bool>> live;
-  /// One, or the end.
+  /// Gets one reply, or is closed.
   base::Receiver<TextPasteReply> reply;
 };
 SpeechResult<VoicePaste> prepare_voice_paste(const PaneInUse& pane, std::string_view phrase);

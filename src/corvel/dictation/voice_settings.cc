@@ -77,7 +77,7 @@ VoicePrefs with_choice(VoicePrefs now, const VoicePrefs& before, const VoicePref
   return now;
 }
 
-/// Puts them in place of what was read, and tells what is there then.
+/// Puts the choices in place of what was read, and tells what is there then.
 Result<VoiceProfile> write_prefs(const VoiceProfile& before, const VoicePrefs& prefs) {
   SafeProfileDir dir = TRY(verify_profile_unchanged(before, IfNoProfile::Create));
   auto scratch = TRY(platform::create_temporary_file(dir.path, ".tmp"));
@@ -107,7 +107,8 @@ Result<VoiceProfile> save_choice(const VoiceProfile& known, const VoicePrefs& ch
   return write_prefs(now, prefs);
 }
 
-/// A key that was only meant for this run goes with its reason.
+/// Puts new settings in force. A key that is kept for this run goes when dictation is switched off,
+/// or uses the other source.
 void take_over(VoiceProfile profile, vantor::App& app) {
   app.update_global<VoiceSettings>([&](VoiceSettings& settings, vantor::App&) {
     const bool was_enabled = settings.profile && settings.profile->prefs.enabled;

@@ -56,9 +56,9 @@ struct VoiceSettings {
   /// Kept until the program ends, and used before a stored one.
   platform::Secret temporary_key;
   std::shared_ptr<DictationKeyStore> key_store;
-  /// An operation with the key runs. A new one for each loading.
+  /// Whether an operation with the key runs. Each loading makes a flag of its own.
   std::shared_ptr<bool> key_busy;
-  /// Another one after each change. A dictation ends when it changes.
+  /// Grows with each change, which ends a dictation.
   uint64_t revision = 0;
 };
 
@@ -72,7 +72,7 @@ std::optional<VoicePrefs> read_voice_prefs(const vantor::App& app);
 /// just now. Answers why that failed, for the user. They then stay as they were.
 std::optional<std::string_view> save_voice_prefs(VoicePrefs prefs, vantor::App& app);
 
-/// Is there a key until the program ends?
+/// Whether a key is kept until the program ends.
 bool dictation_key_held(const vantor::App& app);
 /// 0 where nothing was loaded.
 uint64_t voice_settings_revision(const vantor::App& app);

@@ -41,7 +41,7 @@ class Helper {
               }).value();
   }
 
-  /// "" at the end.
+  /// The next line of the answer; "" at the end.
   std::string next_line() {
     std::string line;
     char next = 0;

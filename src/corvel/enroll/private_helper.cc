@@ -21,7 +21,7 @@ namespace {
 
 constexpr size_t longest_request = 16'384;
 
-/// All of it, unless it is too long.
+/// Reads the whole request. Fails where it is too long.
 stage::Step<std::string> read_request(const platform::Pipe& input) {
   // One buffer for all of it: a secret that moves leaves copies behind.
   std::string text(longest_request + 1, '\0');
@@ -39,7 +39,7 @@ stage::Step<std::string> read_request(const platform::Pipe& input) {
   return stage::failed(stage::request);
 }
 
-/// One line.
+/// Writes the message as one line.
 Result<> write_message(const platform::Pipe& output, json::Object message) {
   return output.write_all(json::write(std::move(message)).append("\n"));
 }

@@ -17,7 +17,7 @@ inline constexpr std::string_view own_place = "v1";
 inline constexpr std::string_view identity = "identity";
 /// There is no list of the server's machines.
 inline constexpr std::string_view machines = "v2";
-/// A machine is not in it.
+/// A machine isn't in that list.
 inline constexpr std::string_view catalog = "catalog";
 /// A machine can't be reached.
 inline constexpr std::string_view place = "place";

@@ -37,7 +37,7 @@ class OpenedPlace {
 
   bool is_lost() const { return session_.brain->connection->is_lost(); }
   bool allows_files() const { return connection_has_access(*session_.brain->connection); }
-  /// What isn't given may be anything.
+  /// Whether the brain has this instance and uuid. What isn't given may be anything.
   bool matches(const std::optional<std::string>& instance,
                const std::optional<std::string>& uuid) const {
     const mux_proto::ServerHello& hello = session_.brain->connection->server_hello();

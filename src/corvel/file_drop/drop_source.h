@@ -24,8 +24,8 @@ struct DropSource {
 
 enum class DropSystem { Linux, Windows };
 
-/// All of them in their order, or why there can be no drop, for the user. `to` says which names
-/// are good there, and whether "A" and "a" are the same.
+/// Opens all files in their order, or says why there can be no drop, for the user. `to` says which
+/// names are good there, and whether "A" and "a" are the same.
 std::expected<std::vector<DropSource>, std::string> check_drop_sources(
     std::span<const std::string> paths, DropSystem to);
 

@@ -18,7 +18,7 @@ struct SpaceDropTarget {
   std::string tab;
   std::string space;
 
-  // For the user.
+  // What the user reads.
   std::string space_name;
   std::string folder;
   std::string server;
@@ -30,7 +30,7 @@ struct SpaceDropTarget {
 /// brain.
 std::optional<SpaceDropTarget> find_drop_target(const PaneInUse& pane, std::string_view server);
 
-/// The same as the brain has it.
+/// The target as the brain knows it, and how paths are typed there.
 struct DropDestination {
   json::Value target;
   std::string folder;

@@ -41,16 +41,17 @@ class FileDrop {
 
   // The number names the copy, or the text, that is shown since.
   uint64_t begin_copy(SpaceDropTarget target, std::shared_ptr<std::atomic<bool>> keeps_going);
-  /// False where another one has taken its place, and nobody wants to hear of it.
+  /// News of a copy. False where another one has taken its place, and nobody wants to hear of it.
   bool tell(uint64_t copy, const DropNews& news);
   uint64_t show(std::string text);
-  /// The text has stood there for long enough.
+  /// Takes the text away, which has stood there for long enough. False where it isn't shown any
+  /// more.
   bool expire(uint64_t number);
 
   bool has_hover() const { return !std::holds_alternative<NoDrag>(hover_); }
   /// Null while nothing is copied.
   const SpaceDropTarget* copy_target() const { return copy_ ? &copy_->target : nullptr; }
-  /// Nothing to keep an eye on.
+  /// Whether there is nothing that needs check().
   bool is_idle() const { return !has_hover() && !copy_; }
 
   /// `now` is the target as it would be for a drop, none where there is none.

@@ -37,7 +37,7 @@ std::string text_of(const RequestError& error) {
   return "Загрузка отклонена: " + refused->error.message;
 }
 
-/// Both become part of a command that the user is to run.
+/// Whether a code from the brain can do no harm in a command that the user is to run.
 bool is_safe_code(std::string_view code) {
   return code.size() == 16 && std::ranges::all_of(code, [](char c) {
            return base::is_ascii_letter_or_digit(c) || c == '-' || c == '_';
@@ -176,7 +176,7 @@ Outcome<> DropJob::finish(const DropSource& source, const std::string& ticket,
   return {};
 }
 
-/// What became of it, for the user.
+/// Types the paths, and gives what became of that, for the user.
 std::string DropJob::type_paths(const std::string& line) {
   constexpr char refused[] = "Терминал отклонил вставку";
   const auto handle = pane_.brain->panes->find_live(pane_.key.pane.pane_id);

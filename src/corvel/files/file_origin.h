@@ -13,7 +13,7 @@ struct FileOrigin {
   BrainHandle brain;
   /// Empty where nobody knows it.
   std::string cwd;
-  /// The brain says so, too.
+  /// The brain has confirmed the folder.
   bool cwd_confirmed = false;
   friend bool operator==(const FileOrigin&, const FileOrigin&) = default;
 };

@@ -57,7 +57,7 @@ struct StatOutcome {
     Unconfirmed,
   };
   Kind kind = Kind::Unconfirmed;
-  /// Of a file as the brain named it, of a folder normalised; else empty.
+  /// A file's path as the brain named it, a folder's normalised; else empty.
   std::string path;
   friend bool operator==(const StatOutcome&, const StatOutcome&) = default;
 };

@@ -41,7 +41,7 @@ class PathProbes {
  private:
   /// Asks for what wasn't asked yet, and waits for the answers.
   void stat_paths(std::span<const std::string> paths);
-  /// Where everything in a folder is missing because the folder is, one question is enough.
+  /// Asks for the words' folders first: where one is missing, nobody has to ask for what is in it.
   void ask_for_folders(std::span<const std::string> words);
   /// None for what can't be a path.
   std::optional<std::string> place_of(std::string_view word);
@@ -52,7 +52,7 @@ class PathProbes {
   const base::Instant deadline_;
   const std::function<bool()> is_wanted_;
   std::map<std::string, StatOutcome, std::less<>> answers_;
-  /// That of `cwd_`, once it was looked for.
+  /// The root of the repository around `cwd_`, if there is one; none before it was looked for.
   std::optional<std::optional<std::string>> repository_;
 };
 

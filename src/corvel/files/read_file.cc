@@ -74,7 +74,7 @@ Fetched<FoundFile> find_file(const FileToRead& file, FileQuestions& brain) {
   return FoundFile{*path, *size};
 }
 
-/// Files that are of no use in part.
+/// Why a file isn't fetched that is too large, and of no use in part.
 std::optional<std::string> size_problem(uint64_t size, FileClass by_name) {
   if (size <= largest_whole_file) return std::nullopt;
   std::string_view name;

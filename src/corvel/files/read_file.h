@@ -24,7 +24,7 @@ struct LoadedFile {
   /// As the brain names it.
   std::string path;
   std::string bytes;
-  /// Of the whole file.
+  /// How large the whole file is.
   uint64_t size = 0;
   /// There is more of it than `bytes`.
   bool is_truncated = false;

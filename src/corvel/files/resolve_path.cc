@@ -8,7 +8,7 @@ namespace corvel {
 
 using Kind = StatOutcome::Kind;
 
-/// None for a path that isn't one.
+/// Where the path leads; none where the text is no path.
 static std::expected<std::optional<std::string>, std::string> place_of(std::string_view cwd,
                                                                        std::string_view path,
                                                                        FileQuestions& brain) {

@@ -62,11 +62,11 @@ class ScreenPathChecks {
 
   std::optional<ActivePaneKey> pane_;
   std::optional<FileOrigin> origin_;
-  /// The screen's, when it was last looked at.
+  /// The words on the screen when it was last looked at.
   Words words_;
   std::set<std::string, std::less<>> checked_;
   FoundPaths found_;
-  /// Of the batch under way; null without one.
+  /// The token of the batch that is under way; null without one.
   std::shared_ptr<const void> token_;
   std::vector<std::string> pending_;
 };

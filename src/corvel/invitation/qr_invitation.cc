@@ -42,7 +42,7 @@ static Outcome<std::string> read_picture_file(const std::string& path) {
   return *std::move(bytes);
 }
 
-/// On white, where the picture lets something through.
+/// The picture in shades of grey, on white where it lets something through.
 static GreyPixels to_grey(const platform::Pixels& picture) {
   GreyPixels grey{picture.width, picture.height, {}};
   grey.light.reserve(picture.rgba.size() / 4);
@@ -78,7 +78,7 @@ static GreyPixels enlarged(const GreyPixels& picture, uint32_t times) {
   return large;
 }
 
-/// With white around it, which codes need to be found.
+/// The picture with white around it, which codes need to be found.
 static GreyPixels on_canvas(const GreyPixels& picture) {
   constexpr uint32_t border = 8;
   GreyPixels canvas{picture.width + 2 * border, picture.height + 2 * border, {}};

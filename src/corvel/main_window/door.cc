@@ -59,7 +59,8 @@ void Door::open_terminal(Corvel::Start start, Window& window, Context& cx) {
   auto view = cx.app().create_entity<Corvel>(window, std::move(start));
   opened_ ? (void)opened_->open_place(view) : (void)opened_.emplace(view);
 
-  // Each ends with its view. One that was left may still have something to say in the list.
+  // Both of these end with their view. A view that was left may still have something to say in the
+  // list.
   auto come_back = [view = view.downgrade()](Door& self, std::string notice, Window& window,
                                              Context& cx) {
     if (!self.opened_ || self.opened_->current() == view.upgrade())

@@ -21,7 +21,7 @@ class Door {
     std::optional<std::string> config_dir;
     /// Null where this client may not keep what clients share.
     std::shared_ptr<ProfileState> profile;
-    /// Opened at once. Without it the list is in front.
+    /// The terminal to open at once. Without it the list is in front.
     std::optional<RememberedTerminal> remembered;
     /// Opens files that terminals name.
     FileViewer open_file = {};
@@ -33,10 +33,11 @@ class Door {
   vantor::AnyElement render(vantor::Window& window, Context& cx);
 
  private:
-  /// Shows a terminal until the user leaves it. In front of another one it's that of a machine.
+  /// Shows a terminal until the user leaves it. In front of another terminal it's that of a machine
+  /// behind the other one's server.
   void open_terminal(Corvel::Start start, vantor::Window& window, Context& cx);
   void take(ViewStep step, const vantor::Entity<Corvel>& from, vantor::Window& window, Context& cx);
-  /// Back to the list, with what is to be said there.
+  /// Goes back to the list, with what is to be said there.
   void return_to_list(std::string notice, vantor::Window& window, Context& cx);
 
   const std::optional<std::string> config_dir_;

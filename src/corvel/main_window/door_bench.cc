@@ -10,7 +10,7 @@
 namespace corvel {
 namespace {
 
-/// In kilobytes.
+/// How much memory this process has, in kilobytes.
 double resident() {
   std::ifstream file("/proc/self/statm");
   double all = 0, pages = 0;

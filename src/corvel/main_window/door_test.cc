@@ -121,7 +121,7 @@ struct DoorToMachines : ::testing::Test {
         {vantor::PlatformKey::Kind::VirtualKey, platform::VK_OEM_COMMA, comma.modifiers});
     visitor.shown.input(vantor::KeyPress{.keystroke = comma});
   }
-  /// From the palette's machine list, by its row.
+  /// Chooses a machine from the palette's list, by its row.
   void choose_machine(int row) {
     ASSERT_TRUE(visitor.sees("▾")) << visitor.scene;
     for (int i = 0; i < 5; ++i) visitor.shown.type("shift-tab");

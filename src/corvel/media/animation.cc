@@ -40,7 +40,7 @@ class Animation {
     return {};
   }
 
-  /// What the frames take, which may be much.
+  /// Frees the memory that the frames take, which may be much.
   void close() { reader_.reset(); }
 
   /// How long the frame is shown; none after the last one.
@@ -60,7 +60,7 @@ class Animation {
     }
     return {};
   }
-  /// How many there are.
+  /// How many frames there are.
   Result<uint64_t> count() {
     while (TRY(next())) {
     }

@@ -67,7 +67,7 @@ void set_volume(std::span<int16_t> values, uint8_t percent) {
   }
 }
 
-/// As much as there is until `buffer` is full. Less only at the end.
+/// Reads until `buffer` is full. Less comes only at the end.
 static size_t read_block(const platform::Pipe& pipe, std::span<char> buffer) {
   size_t size = 0;
   while (size < buffer.size()) {

@@ -35,7 +35,7 @@ class AudioShared {
   void stop();
 
   bool is_stopped() const { return child->is_closed(); }
-  /// Until samples from `written` on are due soon. False where the sound was stopped.
+  /// Waits until the samples from `written` on are due soon. False where the sound was stopped.
   bool wait_for(uint64_t written);
   void wait_stopped(std::chrono::milliseconds patience);
   /// Where the picture is by now.

@@ -62,7 +62,7 @@ Result<RunningDecoder> RunningDecoder::start(std::shared_ptr<RegisteredChild> sl
     constexpr size_t block = 65'536;
     for (size_t at = 0; at < input.bytes.size() && *fed; at += block)
       *fed = pipe.write_all(input.bytes.substr(at, block));
-    // It may have seen enough.
+    // The program may have seen enough, and read no more: that is no failure.
     if (!*fed && fed->error().kind == base::ErrorKind::BrokenPipe) *fed = {};
   };
   decoder.feeder_ = TRY(base::Thread::start("corvel-ffmpeg-stdin", std::move(feed)));

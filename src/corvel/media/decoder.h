@@ -65,7 +65,7 @@ class RunningDecoder {
 
   std::shared_ptr<RegisteredChild> slot_;
   std::optional<platform::Pipe> output_;
-  /// Written by the feeder, read after its end.
+  /// Whether the program took its input. Written by the feeder, read after its end.
   std::shared_ptr<base::Result<>> fed_ = std::make_shared<base::Result<>>();
   base::Thread feeder_;
 };

@@ -37,9 +37,9 @@ struct MediaFrame {
 enum class PlayState : uint8_t { Playing, Paused, Ended };
 
 struct PlaybackStatus {
-  /// Frames, as soon as it is known.
+  /// How many frames there are, once that is known.
   std::optional<uint64_t> total;
-  /// Of each frame of a film. Those of an animation take as long as the file says.
+  /// How long each frame of a film is shown. Those of an animation take as long as the file says.
   std::optional<std::chrono::nanoseconds> interval;
   /// The frame on screen.
   uint64_t current = 0;
@@ -62,7 +62,7 @@ using MediaEvent = std::variant<MediaInfo, MediaFrame, PlaybackStatus, MediaFail
 struct PlaybackCommand {
   enum class Kind : uint8_t {
     Pause,
-    /// At the end: from the start.
+    /// Plays on; at the end, from the start.
     Play,
     Replay,
     /// One frame in `direction`.

@@ -9,7 +9,7 @@ namespace corvel {
 
 base::Result<MediaPlayer> MediaPlayer::start(MediaSource source) {
   MediaPlayer player;
-  // Few: a film's frame takes megabytes.
+  // Few events wait there: a film's frame takes megabytes.
   auto [event_sender, events] = base::channel<MediaEvent>(4);
   auto [commands, command_receiver] = base::channel<PlaybackCommand>(base::unbounded);
   player.events = std::move(events);

@@ -19,7 +19,7 @@ namespace corvel {
 
 struct MediaSource {
   DecoderInput input;
-  /// Of the file.
+  /// How large the file is.
   uint64_t size = 0;
   bool is_video = false;
   /// The place that it has, in pixels: a film isn't decoded in a larger size.
@@ -37,7 +37,7 @@ class MediaPlayer {
   /// False where nothing plays any more.
   bool send(PlaybackCommand command) const;
 
-  /// For whoever waits for them. Closed after the last one.
+  /// May be taken out, by the task that waits for them. Closed after the last one.
   base::Receiver<MediaEvent> events;
   std::shared_ptr<MediaControl> control = std::make_shared<MediaControl>();
 

@@ -122,7 +122,7 @@ TEST(Playback, JumpsThatWaitAreOne) {
   ASSERT_TRUE(step) << step.error().text;
   EXPECT_EQ(step->kind, PlaybackStep::Kind::GoToFrame);
   EXPECT_EQ(step->target, 249u - 3 - 125);
-  // Where it will be is told at once.
+  // The frame that it will be at is told at once.
   const MediaEvent told = seen.recv().value();
   EXPECT_EQ(std::get<PlaybackStatus>(told).current, step->target);
   EXPECT_EQ(std::get<PlaybackStatus>(told).speed, 1.5f);

@@ -24,7 +24,7 @@ base::Result<> play_picture(const MediaSource& source, ViewerChannels viewer);
 base::Result<> play_animation(const MediaSource& source, platform::ImageCodec codec,
                               ViewerChannels viewer);
 
-/// "Viewer closed." where it is.
+/// Fails with "Viewer closed." where the viewer is gone.
 base::Result<> send_viewer_event(const ViewerChannels& viewer, MediaEvent event);
 
 }  // namespace corvel

@@ -14,7 +14,7 @@ inline constexpr platform::ImageLimits picture_limits{.memory = 512 << 20};
 MediaPixels halve(const MediaPixels& picture);
 /// Halved until no side is longer than a graphics card can draw.
 MediaPixels to_media_pixels(platform::Pixels pixels);
-/// With smaller ones, for a picture that stays.
+/// The picture in several sizes, for one that doesn't move.
 MediaFrame still_frame(platform::Pixels pixels);
 
 /// "Image  ·  1920 × 1280  ·  4.2 MiB (4321000 bytes)"

@@ -36,7 +36,7 @@ static uint64_t last_frame(const PlaybackState& state) {
   return state.total ? std::max<uint64_t>(*state.total, 1) - 1 : no_limit;
 }
 
-/// Of five seconds.
+/// How many frames a jump passes: those of five seconds of a film, or one of an animation.
 static uint64_t jump_distance(const PlaybackState& state) {
   if (!state.is_film()) return 1;
   const double frames = std::round(5 / std::chrono::duration<double>(*state.interval).count());
@@ -111,7 +111,7 @@ static std::unexpected<base::Error> viewer_closed() {
 }
 
 Result<> Playback::show(MediaFrame frame) {
-  // Some take half a gigabyte: of those none waits beside the one that is being made.
+  // Some frames take half a gigabyte: of those none waits beside the one that is being made.
   constexpr size_t large = 32 << 20;
   base::Receiver<std::monostate> drawn;
   if (frame.sizes.front().bgra.size() > large)
@@ -180,7 +180,7 @@ Result<PlaybackStep> Playback::wait_for_command(bool at_end) {
   }
 }
 
-/// What is left of the frame on screen is left of it at another speed, too, and after a pause.
+/// The frame on screen stays for the rest of its time, also after a pause and at another speed.
 void Playback::keep_due(const PlaybackState& before) {
   if (before.state == state_.state && before.speed == state_.speed) return;
   const base::Instant now = platform::system_clock().now();

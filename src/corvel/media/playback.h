@@ -8,7 +8,7 @@
 //   }
 //   PlaybackStep step = TRY(playback.finish_stream(count));
 //
-// For the one thread that decodes the frames. Each call fails once the viewer is gone.
+// Only the thread that decodes the frames uses it. Each call fails once the viewer is gone.
 #pragma once
 #include <chrono>
 #include <cstdint>

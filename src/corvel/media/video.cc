@@ -33,7 +33,7 @@ std::string describe_video(const VideoProbe& probe, uint64_t file_size) {
   return text + "  ·  " + format_file_size(file_size);
 }
 
-/// None at the end.
+/// The next frame; none at the end.
 static Result<std::optional<MediaPixels>> read_frame(const platform::Pipe& pipe, FrameSize size) {
   MediaPixels picture{size.width, size.height, std::vector<uint8_t>(size.bytes())};
   const std::span bytes(reinterpret_cast<char*>(picture.bgra.data()), picture.bgra.size());

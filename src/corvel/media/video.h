@@ -14,7 +14,7 @@ struct FrameSize {
   size_t bytes() const { return size_t{4} * width * height; }
 };
 
-/// In the place that there is; never enlarged.
+/// How large the film is shown in the place that there is. It is never enlarged.
 FrameSize fit_video(const VideoProbe& probe, const MediaSource& source);
 /// "Video  ·  1280 × 720  ·  20.0 s  ·  4.2 MiB (4321000 bytes)"
 std::string describe_video(const VideoProbe& probe, uint64_t file_size);

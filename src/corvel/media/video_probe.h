@@ -14,7 +14,7 @@ struct VideoProbe {
   /// As it is shown: a film that was taken upright is higher than wide.
   uint32_t width = 0;
   uint32_t height = 0;
-  /// Of one frame.
+  /// How long one frame is shown.
   std::chrono::nanoseconds interval{};
   /// Frames and the seconds that they take, as in "30000/1001".
   std::string rate;

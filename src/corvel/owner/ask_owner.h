@@ -30,7 +30,8 @@ struct OwnerQuestion {
   bool is_look = false;
   std::chrono::seconds patience;
   const std::stop_token& stop;
-  /// Asked before and after. The error is for a look.
+  /// Whether anybody still wants the answer. Asked before the request and when the answer has come,
+  /// where the error is told for a look only.
   std::function<base::Result<>()> check_wanted;
   /// What a look says of an answer that can't be believed.
   std::string no_answer;

@@ -8,11 +8,11 @@
 namespace corvel {
 
 struct NewPairing {
-  /// As it is saved.
+  /// The profile, as it is saved.
   headless::profile::Entry profile;
   /// The gateway, with a new id for this client.
   headless::profile::Pair gateway;
-  /// Of the gateway's run that the user has looked at.
+  /// The id of the gateway's run that the user has looked at.
   std::string boot;
   /// This client may read files, too.
   bool read = false;

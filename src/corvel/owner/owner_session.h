@@ -22,8 +22,8 @@ enum class OwnerProtocol : uint8_t { V3, V2, V1 };
 
 struct OwnerSession {
   headless::profile::Entry profile;
-  /// Of the gateway's run and its certificate, as the first answer had them. A server where either
-  /// changes needs a new session.
+  /// The id of the gateway's run and the fingerprint of its certificate, as the first answer had
+  /// them. A server where either changes needs a new session.
   std::string boot;
   std::string fingerprint;
   OwnerProtocol protocol = OwnerProtocol::V3;

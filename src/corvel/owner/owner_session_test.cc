@@ -224,7 +224,7 @@ struct RealOwner : testing::Test {
     entry = add_management_profile(config.path(), server->route(), {}).value();
   }
   Result<OpenedOwner> open() { return open_owner_session(config.path(), entry.route.id, {}); }
-  /// Until the program on the server waits for the gateway.
+  /// Waits until the server runs the program that passes the request on to its gateway.
   void await_relay() {
     while (server->run("pgrep -fx '.*ondrel-gateway owner' || true").empty()) continue;
   }

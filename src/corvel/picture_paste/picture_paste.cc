@@ -22,7 +22,8 @@ bool is_wanted(const ImagePasteTarget& target) {
   return target.usable && is_pane_target_live(target);
 }
 
-/// In the background, for one picture at a time: each may take much memory.
+/// Reads the picture and cleans it. In the background, for one picture at a time: each may take
+/// much memory.
 PasteResult<ClipboardImage> prepare_clipboard_image(const ImagePasteTarget& target,
                                                     uint32_t sequence, vantor::Platform& platform) {
   static std::mutex one_at_a_time;
@@ -35,7 +36,7 @@ PasteResult<ClipboardImage> prepare_clipboard_image(const ImagePasteTarget& targ
   return **std::move(image);
 }
 
-/// On a thread of the worker's.
+/// Stores the picture, on a thread that the worker has started for it.
 void image_prepare_main(const ImagePasteTarget& target, const ClipboardImage& image,
                         headless::AttachmentStore& store, const base::Sender<Stored>& reply) {
   auto still_wanted = [&] { return is_wanted(target); };

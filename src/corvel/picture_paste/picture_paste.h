@@ -45,7 +45,7 @@ class PicturePaste {
 
   /// Hands a command to the pane's worker; false where that can't be done any more.
   using Send = std::function<bool(FarCommand&&)>;
-  /// Once. None when the path was typed, else what went wrong, for the user.
+  /// To be called once. None when the path was typed, else what went wrong, for the user.
   vantor::Future<std::optional<std::string>> run(Send send);
 
  private:

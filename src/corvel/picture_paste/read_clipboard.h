@@ -16,7 +16,8 @@ namespace corvel {
 std::expected<std::optional<std::string>, std::string> read_clipboard_text(
     vantor::Platform& platform, uint32_t sequence);
 
-/// The same for a picture, cleaned. Any thread; it may take seconds. Its errors are for nobody.
+/// The same for a picture, cleaned. Any thread; it may take seconds. The user doesn't read its
+/// errors.
 base::Result<std::optional<platform::ClipboardImage>> read_clipboard_image(
     vantor::Platform& platform, uint32_t sequence);
 

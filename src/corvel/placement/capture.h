@@ -14,10 +14,11 @@ namespace corvel::placement {
 /// Names the monitor from one run to the next.
 uint64_t display_hash(std::span<const char16_t, 32> device_name);
 
-/// The primary one first. Without those that no window can be on.
+/// The monitors that a window can be on, the primary one first.
 std::vector<Display> enumerate_displays();
 
-/// None where nothing can be said. A minimised window is where it was before: `previous`.
+/// How the window stands; none where that can't be told. A minimised window is where it was before:
+/// `previous`.
 std::optional<Snapshot> capture(platform::HWND window, const std::optional<Snapshot>& previous);
 
 }  // namespace corvel::placement

@@ -42,7 +42,8 @@ void restore(platform::HWND window, const std::optional<Snapshot>& saved, bool m
   std::optional<Snapshot> current = capture(window, {});
   if (!current) return;
   const Snapshot wanted = saved ? *saved : centred(*current);
-  // On its new monitor the window may be drawn more finely or less: then once more.
+  // On its new monitor the window may be drawn more finely or less: then its place is worked out
+  // once more.
   for (int pass = 0; pass < 2; ++pass) {
     std::vector<Display> displays = enumerate_displays();
     if (displays.empty()) return;

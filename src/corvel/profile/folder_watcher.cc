@@ -37,7 +37,7 @@ bool is_folder(const std::string& path) {
   return info && info->kind == FileKind::Folder;
 }
 
-/// The nearest ancestor of a missing folder.
+/// Watches the nearest ancestor of a missing folder, for the folder's coming.
 std::vector<SharedHandle> watch_for_creation(std::string missing) {
   while (auto parent = folder_above(missing)) {
     if (SharedHandle handle = watch(*parent, FILE_NOTIFY_CHANGE_DIR_NAME)) {

@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// Ours have a few kilobytes.
+/// Far more than any file of ours has.
 constexpr size_t size_limit = 4 << 20;
 
 bool is_safe(const FileInfo& info) {

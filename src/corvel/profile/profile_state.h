@@ -12,7 +12,7 @@
 
 namespace corvel {
 
-/// The state files, by the configuration folder.
+/// Where the state files lie in the configuration folder.
 std::string geometry_path(std::string_view config_dir);
 std::string last_active_path(std::string_view config_dir);
 
@@ -33,7 +33,7 @@ struct ProfileState {
   /// No other client ran at the launch, so the remembered terminal may be opened.
   /// Whoever does it takes the flag: `auto_entry.exchange(false)`.
   std::atomic<bool> auto_entry;
-  /// For what needs no answer at once. Goes first: its work uses the stores.
+  /// Writes what needs no answer at once. It is destroyed first, because its work uses the stores.
   StateWriter writer;
 };
 

@@ -12,7 +12,7 @@ void StateWriter::write(Work work) {
     auto thread = base::Thread::start("corvel-state", [receiver = std::move(receiver)] {
       while (auto next = receiver.recv()) (*next)();
     });
-    if (!thread) return work();  // later, but not never
+    if (!thread) return work();  // the caller waits, but nothing is lost
     thread_ = *std::move(thread);
     work_ = std::move(sender);
   }

@@ -24,7 +24,7 @@ class StateWriter {
 
  private:
   std::mutex lock_;
-  // The way to the thread goes before it does, which ends it.
+  // The sender is destroyed before the thread, which ends by that.
   base::Thread thread_;
   base::Sender<Work> work_;
 };

@@ -23,7 +23,7 @@ struct CodeColors::Job {
   std::string path;
   std::string_view text;
   Highlighting highlighting;
-  /// Whoever has none of it doesn't need the rest.
+  /// Once nobody has these any more, the rest isn't looked for.
   std::weak_ptr<CodeColors> colors;
   /// Dropped once there are the first colours, or can't be any.
   base::Sender<std::monostate> first;
@@ -83,7 +83,7 @@ std::shared_ptr<const CodeColors> CodeColors::start(std::shared_ptr<const void> 
   auto thread =
       base::Thread::start("corvel-grammar", [job = std::move(job)]() mutable { job.run(); });
   if (!thread) {
-    base::log(base::LogLevel::Warn, "corvel::reader", "a file keeps its colours to itself: {}",
+    base::log(base::LogLevel::Warn, "corvel::reader", "no thread for the colours of a file: {}",
               thread.error().text);
     return nullptr;
   }

@@ -22,7 +22,7 @@ struct Highlighting {
   /// A new highlighter for a file, or for the word beside a fence, at its first line; null for a
   /// language that nobody knows. Any thread.
   std::function<LineHighlighter(std::string_view path, std::string_view text)> choose;
-  /// There are colours where somebody looked for them in vain. Any thread.
+  /// Called when there are colours for a row that was drawn without. On any thread.
   std::function<void()> progress;
 };
 
@@ -48,7 +48,7 @@ class CodeColors {
   struct Job;
   static constexpr size_t nowhere = std::numeric_limits<size_t>::max();
 
-  /// Whether somebody waits for it.
+  /// Whether somebody has missed the colours of this chunk.
   bool add(Chunk chunk);
 
   mutable std::shared_mutex lock_;

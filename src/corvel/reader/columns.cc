@@ -14,8 +14,8 @@ namespace {
 
 constexpr int unknown = -1;
 
-/// Of the characters that most texts are made of: each is one by itself, unless an unknown one
-/// follows that may join it.
+/// The width of a character that most texts are made of; `unknown` for others. Such a character is
+/// one by itself, unless one of unknown width follows, which may join it.
 int plain_width(char32_t code) {
   if (code >= 0x20 && code < 0x7F) return 1;
   if (code == '\t') return tab_columns;
@@ -40,7 +40,7 @@ struct Character {
   char32_t code = 0;
   size_t length = 0;
 };
-/// Of valid UTF-8, without a call for what is frequent.
+/// Decodes a character of valid UTF-8, a frequent one without a call.
 Character character_at(std::string_view text, size_t offset) {
   auto first = static_cast<unsigned char>(text[offset]);
   if (first < 0x80) return {first, 1};

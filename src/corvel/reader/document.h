@@ -35,7 +35,7 @@ struct Item {
 
 /// What only a preview asks for.
 struct PreviewLayout {
-  /// How many there is room for.
+  /// How many columns there is room for.
   size_t columns = 0;
   /// Replaced as a whole; may be null.
   std::shared_ptr<const Folds> folds;
@@ -58,7 +58,7 @@ class Document {
   const ViewMode mode;
   const DocumentLayout layout;
 
-  /// The same in rows of another width.
+  /// The same document in another layout.
   virtual std::shared_ptr<const Document> laid_out(const DocumentLayout& layout) const = 0;
 
   // ---- Rows. There is at least one. ----
@@ -75,12 +75,12 @@ class Document {
   virtual void add_styles(const Row& row, std::string_view text, StyleRuns& runs) const = 0;
   virtual RowForm form(size_t row) const;
 
-  /// Why it isn't what was asked for.
+  /// Why the document isn't what was asked for; empty where it is.
   virtual std::string_view problem() const { return {}; }
 
   // ---- Items ----
 
-  /// All of them: from 0 on.
+  /// Items are numbered from 0 on.
   virtual size_t item_count() const = 0;
   /// The one that is shown at an offset, if any.
   virtual std::optional<Item> item_at(size_t offset) const = 0;
@@ -96,7 +96,7 @@ class Document {
   virtual std::optional<Range> cell_at(size_t offset) const;
   /// What a click on the character at an offset folds or unfolds: its place in `Folds`.
   virtual std::optional<size_t> fold_at(size_t offset) const;
-  /// The same of the next one from an offset on.
+  /// The same for the next title that can be folded, from an offset on.
   virtual std::optional<size_t> next_fold(size_t offset) const;
   /// Where a link leads that is shown at an offset.
   virtual std::optional<std::string> link_at(size_t offset) const;

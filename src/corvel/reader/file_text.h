@@ -32,7 +32,7 @@ class FileText {
   const DecodedText& decoded() const;
 
   const LoadedFile file_;
-  /// Into the file; without data where it isn't UTF-8.
+  /// The text within the file's bytes; without data where it isn't UTF-8.
   std::string_view utf8_;
   mutable std::once_flag decodes_;
   mutable DecodedText decoded_;
@@ -41,7 +41,7 @@ class FileText {
 /// `Media` is a picture or film and no document.
 enum class ViewMode : uint8_t { Code, Raw, Hex, Preview, Media };
 
-/// Those that make sense for a file. It opens in the first one, Markdown in its preview.
+/// The modes that make sense for a file. It opens in the first one, Markdown in its preview.
 std::span<const ViewMode> modes_of(FileClass file_class);
 
 }  // namespace corvel

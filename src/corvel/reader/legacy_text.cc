@@ -66,8 +66,8 @@ bool has_cyrillic_word(std::string_view bytes) {
   return false;
 }
 
-/// Also where a few bytes are broken, as in a log that was cut within a letter. In older texts
-/// hardly any two letters look like a character of UTF-8.
+/// Whether the text is UTF-8, though a few bytes may be broken, as in a log that was cut within a
+/// letter. In older texts hardly any two letters look like a character of UTF-8.
 bool is_utf8(std::string_view bytes) {
   size_t whole = 0, broken = 0;
   while (!bytes.empty()) {
@@ -78,7 +78,7 @@ bool is_utf8(std::string_view bytes) {
   return broken == 0 || whole > broken;
 }
 
-/// Without a character at the end that is only begun.
+/// Leaves out a character at the end that is only begun.
 std::string_view without_cut_character(std::string_view bytes) {
   for (size_t back = 1; back <= 3 && back <= bytes.size(); ++back) {
     auto byte = static_cast<uint8_t>(bytes[bytes.size() - back]);

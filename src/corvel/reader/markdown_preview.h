@@ -38,12 +38,12 @@ struct PreviewLink {
 
 struct PreviewTable {
   std::vector<markdown::Align> columns;
-  /// Of the widest cell of each column.
+  /// How wide each column is: as its widest cell.
   std::vector<uint32_t> widths;
-  /// All of them, row by row.
+  /// The cells of all rows, one row after the other.
   std::vector<PreviewSpan> cells;
   PreviewSpan text;
-  /// With its borders.
+  /// How wide the table is with its borders.
   size_t width = 0;
 };
 
@@ -60,13 +60,13 @@ enum class CalloutAccent : uint8_t {
 };
 
 struct PreviewCallout {
-  /// The one around it: its index in the list.
+  /// The callout around this one: its index in `MarkdownPreview::callouts`.
   std::optional<uint32_t> parent;
-  /// With the title.
+  /// The callout's text, which begins with its title.
   PreviewSpan text;
   uint32_t title_end = 0;
   CalloutAccent accent = CalloutAccent::Note;
-  /// It has no title of its own.
+  /// The title is the name of the callout's type, because nobody gave it another.
   bool names_type = false;
   bool can_fold = false;
   /// Where it begins in the source: that is how folds are known.
@@ -84,7 +84,7 @@ struct MarkdownPreview {
     uint32_t start;
     uint32_t columns;
   };
-  /// Of lines that begin an item within an item.
+  /// How far lines are indented that begin a list item within another.
   std::vector<Indent> indents;
   std::vector<PreviewTable> tables;
   std::vector<PreviewCallout> callouts;
@@ -95,14 +95,14 @@ struct MarkdownPreview {
   /// For each line of the source that is seen, where it begins.
   std::vector<Origin> origins;
 
-  /// Those around a place, the outermost first.
+  /// The callouts around a place, the outermost first.
   std::vector<const PreviewCallout*> callouts_at(size_t place) const;
 };
 
 /// The callouts that the user has folded or unfolded, by their places in the source.
 using Folds = std::set<size_t>;
 
-/// Null where the preview would take more than there is.
+/// Null where the preview would take more memory than there is, or than its offsets reach.
 std::shared_ptr<const MarkdownPreview> build_markdown_preview(std::string_view source,
                                                               const Folds& folds,
                                                               const Highlighting& highlighting);

@@ -26,7 +26,7 @@ void open_preview(benchmark::State& state, std::string_view head, std::string_vi
   }
 }
 
-/// As many as a window shows, from the middle of the text.
+/// Looks at as many rows as a window shows, from the middle of the text.
 void look_at_rows(benchmark::State& state, std::string_view head, std::string_view piece) {
   auto document =
       make_document(make_file(head, piece), ViewMode::Preview, {.preview = PreviewLayout{100, {}}});

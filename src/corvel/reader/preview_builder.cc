@@ -253,7 +253,7 @@ void MarkdownPreviewBuilder::end_code() {
     const size_t first_run = preview_.runs.size();
     const bool is_coloured = has_time && feed - at <= longest_line &&
                              code.highlighter(text.substr(at, feed - at), start, preview_.runs);
-    // In a preview, that is how links look.
+    // In a preview, `Meta` is how links look.
     for (StyleRun& run : std::span(preview_.runs).subspan(first_run)) {
       if (run.style == TokenStyle::Meta) run.style = TokenStyle::Keyword;
     }

@@ -21,7 +21,7 @@ class MarkdownPreviewBuilder {
   void push_event(const markdown::Event& event);
   /// Without a style it is plain text.
   void push_text(std::string_view text, std::optional<TokenStyle> style);
-  /// Within the quote that has just begun.
+  /// The quote that has just begun is a callout.
   void open_callout(PreviewCallout callout, std::string_view marker, std::string_view title,
                     TokenStyle style);
 

@@ -67,7 +67,7 @@ class PreviewDocument final : public Document {
   size_t cell_count(const CutLine& line) const;
 
   const std::shared_ptr<const MarkdownPreview> preview_;
-  /// For another form of the text, when something is folded.
+  /// Colours the text anew when something is folded.
   const Highlighting highlighting_;
   std::vector<CutLine> cut_lines_;
   /// Where the pieces of each cell begin.

@@ -54,7 +54,7 @@ void AnchorMap::insert_unique(std::string_view text, size_t offset) {
   const Anchor anchor{static_cast<uint32_t>(offset)};
   auto [first, is_new] = anchors_.try_emplace(slug, anchor);
   if (is_new) return;
-  // New names don't move the others.
+  // The map doesn't move its entries when names are added, so this reference stays good.
   uint32_t& uses = first->second.uses;
   do is_new = anchors_.try_emplace(slug + '-' + std::to_string(uses++), anchor).second;
   while (!is_new);

@@ -94,7 +94,7 @@ void Reader::forget_line() {
   target_.reset();
 }
 
-/// The last row of the line has every column behind its end.
+/// The offset of a column, and its row. A column behind the line's end is taken for that end.
 std::optional<size_t> Reader::find_column(size_t row, uint64_t column, size_t& found_row) const {
   std::string buffer;
   uint64_t left = column - 1;

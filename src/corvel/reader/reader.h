@@ -32,7 +32,7 @@ struct DocumentChange {
 struct SearchJob {
   std::shared_ptr<const Document> document;
   SearchQuery query;
-  /// The text is another one than before, and its reader stays where he is.
+  /// The search is repeated in a new text, and the reader stays where they are.
   bool keeps_place = false;
 
   SearchOutcome run(const std::stop_token& stop) const { return document->find(query, stop); }
@@ -44,7 +44,7 @@ struct ScrollTo {
   /// To the top or the middle; else to the middle, unless it can be seen where it is.
   bool to_top = false;
   bool to_middle = false;
-  /// Of the character, where it is a place within the row.
+  /// The offset of a character, where that has to be seen and not only the row.
   std::optional<size_t> offset;
 };
 
@@ -54,11 +54,11 @@ class Reader {
 
   /// Null before there is one.
   const std::shared_ptr<const Document>& document() const { return document_; }
-  /// In place of the one before. A search goes on in it, see `restart_search`.
+  /// Shows a document in place of the one before. A search goes on in it, see `restart_search`.
   void open(std::shared_ptr<const Document> document);
   void close() { *this = Reader(); }
 
-  /// None where it is shown so, or being made.
+  /// None where the document is shown so already, or is being made.
   std::optional<DocumentChange> change_document(ViewMode mode, const DocumentLayout& layout,
                                                 Highlighting highlighting = {});
   /// What is seen of a document.
@@ -86,7 +86,7 @@ class Reader {
     /// The offset of the character.
     std::optional<size_t> offset;
   };
-  /// Also before there is a document. False where the document has no such line.
+  /// May come before the document does. False while there is none, or where it has no such line.
   bool go_to(Line line);
   /// Shows a row as if its line had been asked for.
   void go_to_row(size_t row);
@@ -96,7 +96,8 @@ class Reader {
   /// What the reader must know of the document: "Truncated: showing only …"
   std::string notice() const;
 
-  /// Not before the mode that it is meant for is there.
+  /// The place to scroll to, which is given once. None while a document in another mode is on its
+  /// way.
   std::optional<ScrollTo> take_scroll() {
     const bool is_early = wanted_ && document_ && wanted_->mode != document_->mode;
     return is_early ? std::nullopt : std::exchange(scroll_, std::nullopt);

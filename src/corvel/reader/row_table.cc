@@ -34,7 +34,7 @@ class Fences {
 
  private:
   char mark_ = '\0';
-  /// 0 outside.
+  /// How many marks the fence has that is open; 0 outside of code.
   size_t open_length_ = 0;
 };
 

@@ -25,9 +25,9 @@ struct Row {
   Range text;
   /// From 1.
   uint32_t line = 1;
-  /// Its line began in the row before.
+  /// The row goes on with the line of the row before.
   bool is_continuation = false;
-  /// It is program code, within a text that is none.
+  /// The row is program code, within a text that isn't.
   bool is_code = false;
   friend bool operator==(const Row&, const Row&) = default;
 };
@@ -35,7 +35,7 @@ struct Row {
 /// What a line needs in a text whose lines aren't all the same.
 struct LineForm {
   std::optional<size_t> wrap_columns;
-  /// Taken by something before its first row.
+  /// Columns that something takes before its first row.
   size_t indent = 0;
   bool is_code = false;
   /// People read it: words aren't cut.
@@ -48,11 +48,12 @@ struct LineForm {
 struct RowOptions {
   /// None: lines stay in one row, as long as they can.
   std::optional<size_t> wrap_columns;
-  /// There is more text that nobody has seen.
+  /// The text is only the beginning of a longer one.
   bool is_truncated = false;
   /// Lines between "```" are code.
   bool has_fences = false;
-  /// In place of what is the same for all. Asked for each line in its order.
+  /// What each line needs, in place of `wrap_columns` and `has_fences`. Asked in the order of the
+  /// lines.
   std::function<LineForm(Range line)> form_of_line;
 };
 
@@ -64,7 +65,7 @@ class RowTable {
   size_t size() const { return rows_.size(); }
   size_t widest() const { return widest_; }
   uint32_t line_count() const { return line_of(rows_.back()); }
-  /// Behind the last one lies nothing.
+  /// An index behind the last row gives an empty one.
   Row row(size_t index) const;
   /// The row that shows a place.
   size_t row_at(size_t offset) const;
@@ -75,7 +76,7 @@ class RowTable {
   static constexpr uint32_t code_flag = 1u << 31;
   struct Start {
     uint32_t offset;
-    /// With the flag for code.
+    /// The number of the line, with `code_flag` where the row is code.
     uint32_t line;
   };
   static uint32_t line_of(const Start& row) { return row.line & ~code_flag; }

@@ -16,7 +16,7 @@ struct Hit {
 
 class ReaderSelection {
  public:
-  /// Nothing may be selected that isn't there: `clear` when another document is shown.
+  /// Call `clear` when another document is shown, which may not have them.
   const std::optional<Range>& items() const { return items_; }
   Side side() const { return side_; }
 

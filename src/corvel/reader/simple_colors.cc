@@ -29,7 +29,7 @@ bool is_keyword(std::string_view word) {
   return false;
 }
 
-/// Behind the quote that ends the string, or the end of the row.
+/// The place behind the quote that ends the string, or the end of the row.
 size_t end_of_string(std::string_view row, size_t start) {
   for (size_t at = start + 1; at < row.size(); ++at) {
     if (row[at] == '\\') {

@@ -6,7 +6,7 @@ namespace corvel {
 
 class TextDocument final : public Document {
  public:
-  /// `colors` may be null. It may stand in place of a preview that took too much.
+  /// `colors` may be null. `replaces_preview`: a preview was wanted, and took too much.
   TextDocument(std::shared_ptr<const FileText> file, ViewMode mode, const DocumentLayout& layout,
                std::shared_ptr<const CodeColors> colors, bool replaces_preview = false);
 

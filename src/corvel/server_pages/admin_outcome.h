@@ -21,7 +21,7 @@ struct PairedRoute {
 /// A profile is gone, and so is its row.
 struct Forgotten {};
 struct Failed {
-  /// For the user.
+  /// What the user reads.
   std::string text;
 };
 using AdminOutcome = std::variant<PairedRoute, Forgotten, Failed, ManagePage>;

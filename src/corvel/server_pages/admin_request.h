@@ -47,11 +47,11 @@ struct AdminRequest {
 
   // ---- A saved profile ----
 
-  /// The state of its server.
+  /// Shows the state of the profile's server.
   struct Refresh {
     std::string profile;
   };
-  /// The same for its service and updates.
+  /// Shows the page for the server's service and updates.
   struct ServicePage {
     std::string profile;
   };

@@ -10,7 +10,8 @@ namespace corvel {
 class DeviceNames {
  public:
   void add(const headless::owner::Device& device);
-  /// As it is shown, with the start of the device's id where another one has the same name.
+  /// The device's name as it is shown, with the start of its id where another one has the same
+  /// name.
   std::string of(const headless::owner::Device& device) const;
 
  private:

@@ -12,7 +12,7 @@ namespace corvel {
 
 /// "Build · deck@example.org:22 · mux main"
 std::string machine_ssh_target_text(const headless::owner::Target& target);
-/// Of a place, which may be the server itself or a machine that is gone.
+/// The name of a place, which may be the server itself or a machine that is gone.
 std::string machine_display_name(std::span<const headless::owner::Machine> machines,
                                  std::string_view place);
 /// The key by which the server logs in there.

@@ -26,7 +26,7 @@ struct PageLine {
   PageLine(const char* text) : PageLine(std::string(text)) {}
 
   std::string text;
-  /// Without one the text decides: fingerprints are of fixed width.
+  /// Without a style the text decides: fingerprints are of fixed width.
   std::optional<LineStyle> style;
 };
 
@@ -42,7 +42,7 @@ struct PageAction {
   std::string label;
   AdminRequest request;
   ActionLook look = ActionLook::Row;
-  /// Of a switch or an option.
+  /// The switch is on, or the option is chosen.
   bool is_on = false;
 };
 
@@ -57,7 +57,7 @@ struct RowAction {
   std::string label;
   std::string badge;
   AdminRequest request;
-  /// It is the one that is open.
+  /// The button leads to the page that is open.
   bool disabled = false;
 };
 

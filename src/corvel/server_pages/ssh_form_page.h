@@ -1,4 +1,4 @@
-// The way to a server that this client doesn't know yet.
+// The page on which the user says how a server is reached that this client doesn't know yet.
 #pragma once
 #include "corvel/server_pages/manage_page.h"
 

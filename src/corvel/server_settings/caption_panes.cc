@@ -21,7 +21,7 @@ using Typed = std::vector<std::string>;
 constexpr std::string_view place_advice =
     "Выбор в «Сессиях» не меняет этот список. Выключенные машины недоступны.";
 
-/// Those that captions can have, with their names.
+/// The machines whose panes can have captions, with their names.
 std::vector<std::pair<std::string, std::string>> usable_places(const ManagementEditor& editor) {
   const std::vector<owner::Machine>& machines = editor.snapshot.machines;
   std::vector<std::pair<std::string, std::string>> places = {

@@ -32,7 +32,7 @@ std::string_view key_status(const ManagementEditor& editor) {
   return is_same ? "сохранён на Headless" : "будет удалён при смене получателя";
 }
 
-/// A key is for one provider.
+/// A key that was typed goes with its provider.
 void set_provider(CaptionsDraft& draft, bool gemini, std::string endpoint) {
   if (draft.policy.gemini == gemini && draft.policy.endpoint == endpoint) return;
   draft.key.reset();

@@ -109,7 +109,7 @@ void confirm_key_lifetime(ManagementEditor& editor, const owner::Device& device,
                           KeyLifetime lifetime) {
   const owner::DeviceInfo* info = find_device(editor, device);
   if (!info) return;
-  // Sent alone, it would take the other changes with the page that they are on.
+  // A request closes the page of the device, and its other changes would be lost.
   if (editor.device && editor.device->device == device && changes_more(*editor.device, *info)) {
     editor.device->lifetime = lifetime;
     go_back(editor);

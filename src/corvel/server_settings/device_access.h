@@ -13,13 +13,13 @@ namespace corvel {
 std::string_view client_kind(bool is_corvel);
 std::array<std::string, 2> device_summary_lines(const owner::DeviceInfo& info,
                                                 OwnerProtocol protocol);
-/// Letters and "own computer" are only for these.
+/// Whether it is one of the clients that have letters and can be the owner's own computer.
 bool is_desktop_client(const owner::DeviceInfo& info);
 
 /// How many clients may open terminals, on the server's machines too.
 size_t count_full_corvels(const ManagementEditor& editor);
 
-/// What it means to let a client in.
+/// Adds what the owner must know before the client gets these rights.
 void append_access_warnings(const ManagementEditor& editor, std::vector<std::string>& lines,
                             bool is_corvel, bool is_full);
 

@@ -51,7 +51,7 @@ void keep_typed(ManagementEditor& editor, const std::vector<PageField>& fields,
   }
 }
 
-/// Names and texts are whatever somebody gave the server.
+/// Makes a text fit to be shown, which may be whatever somebody gave the server.
 void clean(std::string& text) {
   const std::string_view start = base::cut_utf8(text, longest_text);
   std::string cleaned = sanitize_display_text(start);
@@ -214,7 +214,8 @@ void fill(EditorSheet& sheet, const ManagementEditor&, const ConfirmPage& questi
 
 // ---- Requests ----
 
-/// Panes are chosen on top of the captions that are being edited.
+/// Whether the pages stay while the server is asked: panes are chosen on top of the captions that
+/// are being edited.
 static bool keeps_pages(const owner::OwnerAction& action) {
   return std::holds_alternative<owner::ListPanes>(action);
 }

@@ -52,7 +52,7 @@ struct DeviceDraft {
 
 struct CaptionsDraft {
   owner::Policy policy = owner::first_policy();
-  /// Of the model. None leaves what the server has, an empty one deletes it.
+  /// The key for the model. None leaves what the server has, an empty one deletes it.
   std::optional<std::string> key;
 };
 
@@ -87,9 +87,9 @@ struct ManagementEditor {
   std::vector<OpenedPage> pages;
   /// Grows when another one comes on top.
   uint64_t page_serial = 0;
-  /// Of the first action of the page. Numbers of earlier pages are never used again.
+  /// The number of the page's first action. Numbers of earlier pages are never used again.
   uint64_t first_action = 0;
-  /// Its tone tells how things went.
+  /// What the page says of the last action. Its tone tells how things went.
   std::optional<PageBadge> notice;
 
   /// What the server was asked for and hasn't confirmed. The key of a model isn't kept here.
@@ -112,7 +112,7 @@ struct ManagementEditor {
 ManagementEditor make_editor(std::string profile, OpenedOwner opened,
                              std::function<EditorTime()> clock);
 
-/// Its actions are `AdminRequest::EditorSubmit`, but for those that leave the editor.
+/// The page's actions are `AdminRequest::EditorSubmit`, but for those that leave the editor.
 ManagePage current_page(const ManagementEditor& editor);
 
 /// `typed` is what stands in the page's fields. Gives what the server is to be asked; the editor
@@ -129,12 +129,12 @@ bool end_request(ManagementEditor& editor, PageBadge reason);
 /// The server is asked in another session now.
 void follow_session(ManagementEditor& editor, const OwnerSession& session);
 
-/// To the page below. False on the overview.
+/// Shows the page below. False on the overview, which has none.
 bool go_back(ManagementEditor& editor);
 /// Searches the parameters while somebody types. False on other pages, and for the same text.
 bool set_filter(ManagementEditor& editor, std::string_view text);
 
-/// Of the shared invitation; 0 once it is used up.
+/// How long the shared invitation is still good; 0 once it was used.
 uint64_t invitation_seconds_left(const ManagementEditor& editor);
 /// The invitation that is shown, as long as it can be used.
 const std::string* live_invitation(const ManagementEditor& editor);

@@ -31,7 +31,7 @@ struct MachinePage {
 struct RenameMachinePage {
   std::string id;
 };
-/// Of the editor's `machine` draft.
+/// Edits the editor's `machine` draft.
 struct MachineFormPage {};
 enum class MachineField : uint8_t { Name, Host, User, Port, Instance, Identity };
 struct MachineFieldPage {
@@ -71,7 +71,7 @@ struct ModelKeyPage {};
 struct CaptionIntervalPage {};
 struct CaptionMachinesPage {};
 struct ExclusionsPage {};
-/// Where the pane runs that is to be excluded.
+/// Asks where the pane runs that is to be excluded.
 struct ExclusionPlacePage {};
 struct PaneChoicePage {
   std::string place;
@@ -88,7 +88,7 @@ struct PaneIdPage {
 
 /// Nothing changes on the server before somebody has agreed.
 struct ConfirmPage {
-  /// Also what the button says.
+  /// Stands above the lines and on the button.
   std::string title;
   std::vector<std::string> lines;
   owner::OwnerAction action;

@@ -22,7 +22,7 @@ using EditorOutcome = base::Result<std::optional<owner::OwnerAction>>;
 using EditorHandler =
     std::function<EditorOutcome(ManagementEditor&, const std::vector<std::string>&)>;
 
-/// Nobody is asked.
+/// The server isn't asked for anything.
 inline EditorOutcome done() {
   return std::optional<owner::OwnerAction>();
 }
@@ -46,9 +46,9 @@ EditorHandler asks(owner::OwnerAction action);
 
 void push_page(ManagementEditor& editor, EditorPage page);
 void pop_page(ManagementEditor& editor);
-/// With the draft that the page edits, if it has one.
+/// Opens a page on top of the others, with the draft that it edits, if it has one.
 void open_page(ManagementEditor& editor, EditorPage page);
-/// In place of all others but the overview. Their drafts are gone.
+/// Opens a page in place of all others but the overview. Their drafts are gone.
 void open_section(ManagementEditor& editor, EditorPage page);
 /// The draft that a field shows was chosen anew: it counts, not what was typed into the field.
 void forget_typed(ManagementEditor& editor, size_t field);
@@ -59,7 +59,8 @@ void start_new_numbers(ManagementEditor& editor);
 
 /// Remembers what is asked, and closes the pages that it was asked from.
 owner::OwnerRequest begin_request(ManagementEditor& editor, owner::OwnerAction action);
-/// All that can be done then is to ask how things are, unless nothing was to change.
+/// Nobody knows whether the server has done what was asked. Nothing can be done then but to ask how
+/// things are, unless the request was to change nothing.
 void mark_result_unconfirmed(ManagementEditor& editor);
 
 // ---- The page ----
@@ -87,7 +88,7 @@ class EditorSheet {
   /// Leads to a page that says what will happen and asks for consent.
   void confirmed(std::string label, std::vector<std::string> lines, owner::OwnerAction action,
                  ActionLook look, bool is_on = false);
-  /// For what isn't the editor's.
+  /// An action that leads out of the editor.
   void link(std::string label, AdminRequest request, ActionLook look) {
     page_.actions.push_back({std::move(label), std::move(request), look});
   }

@@ -13,7 +13,7 @@
 namespace corvel {
 
 struct HeadlessJobs {
-  /// For whoever has no server to ask.
+  /// What each job does where there is no server to ask.
   static constexpr auto refuse = [](auto&&...) { return ssh_profile_changed(); };
 
   std::function<base::Result<OpenedOwner>(const std::string& profile, std::stop_token stop)> open =

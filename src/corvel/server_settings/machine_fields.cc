@@ -36,7 +36,7 @@ bool is_user_name(std::string_view name) {
          std::ranges::all_of(name, [](char c) { return c == '.' || is_name_character(c); });
 }
 
-/// Absolute, and the same file whoever reads it.
+/// Whether the path is absolute, and leads to the same file whoever reads it.
 bool is_key_path(std::string_view path) {
   constexpr std::string_view separators = "/\\";
   const bool has_drive = path.size() > 2 && path[1] == ':' && separators.contains(path[2]) &&

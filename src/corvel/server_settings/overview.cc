@@ -59,7 +59,7 @@ namespace {
 
 constexpr uint64_t shortest_invitation = 60;
 constexpr uint64_t longest_invitation = 86'400;
-/// Behind the name and the address.
+/// The number of the field with the lifetime, behind those with the name and the address.
 constexpr size_t lifetime_field = 2;
 
 EditorOutcome save_prefs(ManagementEditor& editor, const std::vector<std::string>& typed) {

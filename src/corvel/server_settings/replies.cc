@@ -150,7 +150,7 @@ struct ReplyTaker {
   }
 };
 
-/// Whether that is a server's state at all.
+/// Whether the reply holds the state of a server at all.
 bool is_complete(const owner::ResponseV3& reply) {
   return reply.version == 3 && !reply.snapshot.server.boot.empty() && reply.snapshot.revision != 0;
 }

@@ -20,7 +20,7 @@ inline constexpr float smallest_font_size = 10;
 inline constexpr float largest_font_size = 26;
 enum class ZoomStep { In, Out, Reset };
 
-/// As menus and messages call them.
+/// What menus and messages call it.
 std::string_view display_name(Tone tone);
 std::string_view display_name(Face face);
 
@@ -49,7 +49,7 @@ struct AppearanceSave {
   /// that failed.
   std::function<std::optional<std::string>()> run;
 
-  /// Where that message belongs.
+  /// Where the message of a failure belongs.
   std::optional<std::string>& error(PersistentAppearance& appearance) const {
     return what == TerminalFont ? appearance.font_error : appearance.appearance_error;
   }

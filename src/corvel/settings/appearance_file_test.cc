@@ -127,7 +127,7 @@ TEST_F(AppearanceFile, NoChoiceIsLostWhileAnotherClientWaitsForItsDisk) {
       other_came.notify_all();
     }
     std::function<void()> other_choice;
-    /// It has written, or waits for the lock.
+    /// The other choice has been written, or waits for the lock.
     std::atomic<bool> other_came = false;
     std::jthread other;
   } slow;

@@ -67,7 +67,7 @@ bool has_blank_part(const auto& keys) {
   });
 }
 
-/// With the lock held.
+/// To be called with the lock held.
 Result<> write_paused_file(const std::string& config_dir, const PausedRegistry& paused) {
   PausedFile file{.spaces = paused.spaces, .tabs = paused.tabs};
   return platform::write_atomic(paused_path(config_dir),

@@ -13,7 +13,7 @@ Key key_of(std::string_view source, std::string_view instance, std::string_view 
   return {std::string(source), std::string(instance), std::string(id)};
 }
 
-/// Not with a blank part: the file would be refused when it is read again.
+/// Takes no blank part: with that the file would be refused when it is read again.
 template <class Key>
 bool insert(std::set<Key>& keys, std::string_view source, std::string_view instance,
             std::string_view id) {
@@ -42,7 +42,7 @@ void replace(std::set<Key>& keys, std::string_view source, std::string_view inst
   for (const std::string& id : ids) insert(keys, source, instance, id);
 }
 
-/// Keeps, of one source, only what this brain has.
+/// Removes the keys of a source that belong to another brain, or aren't `present` in this one.
 template <class Key>
 size_t erase_absent(std::set<Key>& keys, std::string_view source, std::string_view instance,
                     const std::set<std::string_view>& present) {

@@ -25,7 +25,7 @@ bool is_valid(const PaneKey& pane) {
          !base::is_blank(pane.pane_id);
 }
 
-/// Only objects here, though records are read from arrays as well.
+/// Whether all records are objects: they would be read from arrays as well.
 bool has_shape(const json::Value& document) {
   const json::Value* favorites = document.find("favorites");
   return document.find_string("startup") && favorites && favorites->array() &&

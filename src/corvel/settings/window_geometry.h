@@ -21,7 +21,7 @@ struct Rect {
 struct Display {
   /// Hash of the monitor's name, where it has one.
   std::optional<uint64_t> hint;
-  /// Without panels and task bars.
+  /// The monitor's area without panels and task bars.
   Rect work;
   /// The top left corner of the whole monitor.
   std::array<int32_t, 2> origin{};

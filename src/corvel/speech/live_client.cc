@@ -27,7 +27,7 @@ constexpr char service_path[] =
     "/ws/google.ai.generativelanguage.v1beta.GenerativeService.BidiGenerateContent";
 /// How long each step of connecting may take, and each write.
 constexpr auto step_limit = 6s;
-/// So long a reply is awaited before the next sound is looked for.
+/// How long a reply is awaited before the next sound is looked for.
 constexpr auto reply_pause = 10ms;
 
 Patience at_most(std::chrono::milliseconds duration) {
@@ -95,7 +95,7 @@ SpeechResult<> send(TurnShared& turn, WebSocket& socket, std::string_view messag
   return or_say(socket.send(WebSocket::Text, message, at_most(step_limit)), connection_lost);
 }
 
-/// None where nothing comes for a moment.
+/// None where the service says nothing for a moment.
 SpeechResult<std::optional<json::Value>> read_reply(WebSocket& socket) {
   auto message = socket.receive(at_most(reply_pause));
   if (message) return TRY(parse_reply(message->bytes));
@@ -118,7 +118,7 @@ SpeechResult<> set_up(TurnShared& turn, WebSocket& socket,
   return {};
 }
 
-/// All that there is now. Tells whether that was the end.
+/// Sends all sound that there is now. Tells whether that was the end.
 SpeechResult<bool> send_audio(TurnShared& turn, WebSocket& socket) {
   while (true) {
     TurnShared::NextAudio next = turn.take_audio();

@@ -46,7 +46,7 @@ class TranscriptDraft {
   /// `has_ended`: the service knows that nobody speaks any more.
   SpeechResult<Heard> apply(const json::Value& reply, bool has_ended);
 
-  /// All, with what may still change.
+  /// All that was understood, with what may still change.
   platform::Secret text() const;
   platform::Secret take_confirmed() { return std::move(confirmed_); }
 

@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::string_view no_microphone = "Микрофон не найден";
 constexpr std::string_view not_opened = "Не удалось открыть микрофон. Проверьте доступ в системе";
-/// The device keeps forty times as much.
+/// How often the sound is fetched. The device keeps forty times as much.
 constexpr std::chrono::milliseconds reading_pause{10};
 
 SpeechResult<std::vector<Microphone>> list_microphones() {

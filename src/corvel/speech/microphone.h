@@ -8,7 +8,7 @@
 
 namespace corvel {
 
-/// As the system calls them, in its order; two may have the same name. May take a moment.
+/// The names of all microphones, in the system's order; two may be the same. May take a moment.
 SpeechResult<std::vector<std::string>> list_microphone_names();
 
 /// The body of "voice-mic": records until the speaker has finished. Without a name it takes the

@@ -33,7 +33,7 @@ class Watch {
         const base::Sender<TurnEvent>& events)
       : turn_(turn), order_(std::move(order)), events_(events) {}
 
-  /// None once nobody wants to know.
+  /// None once nobody wants to know the outcome.
   std::optional<TurnOutcome> await_outcome();
 
  private:
@@ -48,7 +48,7 @@ class Watch {
   const Instant began_ = Instant::clock::now();
   std::optional<Instant> finish_at_;
   bool is_service_started_ = false;
-  /// What the window had no time for yet.
+  /// A partial text that the window had no room for yet.
   std::optional<Secret> partial_;
 };
 

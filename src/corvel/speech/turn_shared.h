@@ -54,7 +54,7 @@ class TurnShared {
 
   // Whoever works on the turn asks before each step whether it is still wanted.
   SpeechResult<> check_live() const;
-  /// The same for the steps before the recording. The speaker can't have finished yet.
+  /// Asked before the recording, when the speaker can't have finished yet.
   SpeechResult<> check_capture_start() const;
 
   /// The first one counts, and ends the turn.
@@ -75,7 +75,7 @@ class TurnShared {
   /// Full chunks come as long as somebody speaks, and at the end the rest.
   struct NextAudio {
     std::optional<platform::Secret> chunk;
-    /// There is none, and none will come.
+    /// There is no chunk, and none will come.
     bool is_end = false;
   };
   NextAudio take_audio();
@@ -87,7 +87,7 @@ class TurnShared {
 
   TurnProgress progress() const;
   std::optional<TurnOutcome> take_outcome();
-  /// The latest one that nobody has taken.
+  /// The latest partial text, if nobody has taken it.
   std::optional<platform::Secret> take_partial();
   /// Forgets what was said, and hangs up.
   void end();
@@ -105,7 +105,7 @@ class TurnShared {
 /// The one microphone that the program may use at a time.
 class MicrophoneLease {
  public:
-  /// None while somebody has it.
+  /// None while somebody has the microphone.
   static std::optional<MicrophoneLease> take();
   MicrophoneLease(MicrophoneLease&& other) noexcept : held_(std::exchange(other.held_, false)) {}
   MicrophoneLease& operator=(MicrophoneLease&& other) noexcept {

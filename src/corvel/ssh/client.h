@@ -12,7 +12,7 @@
 
 namespace corvel {
 
-/// Its programs, as absolute paths. `PATH` is never asked.
+/// The programs of OpenSSH, as absolute paths. `PATH` is never asked.
 struct OpenSshClient {
   std::string ssh;
   std::string keyscan;

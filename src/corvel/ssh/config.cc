@@ -215,7 +215,7 @@ class SshConfigReader {
     return add_host_section("*");
   }
 
-  /// So that a key is never read as configuration, whose errors might show it.
+  /// Notes where keys lie, so that none is ever read as configuration, whose errors might show it.
   void collect_identity_files(std::string_view text) {
     for (auto line : lines(text)) {
       if (base::to_ascii_lower(line->first) != "identityfile") continue;

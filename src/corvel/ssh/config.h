@@ -16,12 +16,12 @@ namespace corvel {
 
 /// What the configuration says about one host.
 struct SshProfile {
-  /// As it was found, in lower case.
+  /// The name by which it was looked up, in lower case.
   std::string name;
   std::optional<std::string> host_name;
   std::optional<std::string> user;
   std::optional<uint16_t> port;
-  // As they are written there.
+  // As they are written in the file.
   std::optional<std::string> identity_file;
   std::optional<std::string> identity_agent;
   std::optional<bool> identities_only;
@@ -32,7 +32,7 @@ class SshConfig {
   /// Reads the file and what it includes.
   static base::Result<SshConfig> read(const std::string& home);
   base::Result<SshProfile> lookup(std::string_view alias) const;
-  /// Those that have a section of their own, in alphabetical order.
+  /// The hosts that have a section of their own, in alphabetical order.
   std::vector<std::string> host_names() const;
 
  private:

@@ -162,7 +162,8 @@ Result<std::string> read_packet(Server& server, Message expected) {
   return packet.substr(2, size - padding - 2);
 }
 
-/// Of each kind what we know, the best first. Nothing is encrypted, but a server wants an offer.
+/// What we offer for each purpose, the best first. Nothing will be encrypted, but a server wants an
+/// offer.
 constexpr std::array<std::string_view, 8> offer = {
     "curve25519-sha256,curve25519-sha256@libssh.org",
     "ssh-ed25519,ecdsa-sha2-nistp256,ecdsa-sha2-nistp384,ecdsa-sha2-nistp521,rsa-sha2-512,"
@@ -206,7 +207,7 @@ Result<std::string_view> choose_signature(std::string_view answer) {
     if (!read || !base::is_valid_utf8(*read)) return bad_answer();
     list = *read;
   }
-  // No guess of what we choose, and nothing that is kept for later.
+  // The server has not guessed what we choose, and the bytes without a meaning are 0.
   if (lists.rest() != std::string_view("\0\0\0\0\0", 5)) return bad_answer();
   std::array<std::string_view, offer.size()> chosen;
   for (size_t kind = 0; kind < offer.size(); ++kind) {

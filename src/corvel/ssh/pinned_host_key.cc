@@ -43,7 +43,7 @@ bool is_ecdsa(const Curve& curve, WireReader& fields) {
   return point && point->size() == curve.point_size && point->front() == uncompressed;
 }
 
-/// Above 0, and as short as it can be.
+/// Whether these are the bytes of a number above 0, as few as it can have.
 bool is_positive_integer(const std::optional<std::string_view>& bytes) {
   if (!bytes || bytes->empty()) return false;
   auto is_high = [](char byte) { return (byte & 0x80) != 0; };

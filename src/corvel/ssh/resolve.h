@@ -20,7 +20,7 @@ base::Result<SshEntry> parse_ssh_entry(std::string_view text);
 
 /// Also finds the key and the agent to log in with. `home` is the user's home folder.
 base::Result<SshTarget> resolve_ssh_entry(std::string_view text, const std::string& home);
-/// The same for an entry whose profile is known.
+/// Does so for an entry whose profile is known.
 base::Result<SshTarget> resolve_identity_and_agent(const SshEntry& entry, const SshProfile& profile,
                                                    const std::string& home);
 

@@ -37,7 +37,7 @@ class RequestWriter {
   ~RequestWriter() { (void)finish(); }
 
   bool has_started() const { return thread_.has_value(); }
-  /// For a program that has ended and reads no more.
+  /// Whether the program took the whole request. To be called once it has ended and reads no more.
   bool finish() {
     canceller_.cancel();
     if (thread_) thread_->join();

@@ -21,7 +21,7 @@ struct SshExit {
   /// The start of what it wrote to its standard error, and what that means.
   std::string errors;
   std::optional<SshFailure> failure;
-  /// It took the whole request.
+  /// The program took the whole request.
   bool is_request_sent = false;
 };
 

@@ -1,4 +1,4 @@
-// Against the real server, and a few against nobody at all.
+// Tunnels to a real SSH server, and some that lead to nobody.
 #include "corvel/ssh/tunnel.h"
 
 #include <gtest/gtest.h>

@@ -11,8 +11,8 @@ void append_u32(std::string& bytes, uint32_t number);
 /// The length, then the text.
 void append_string(std::string& bytes, std::string_view text);
 
-/// Takes one after the other off the bytes. Nothing comes any more after the first that isn't
-/// there whole.
+/// Takes one after the other off the bytes. After one that isn't there whole, the rest means
+/// nothing.
 class WireReader {
  public:
   explicit WireReader(std::string_view bytes) : rest_(bytes) {}

@@ -36,7 +36,7 @@ float icon_width(StatusChipKind kind) {
 
 // ---- The path ----
 
-/// What it takes besides its texts.
+/// How much room the path takes besides its texts.
 float caption_extras_width(const StatusPath& path, bool icons, const MeasureText& measure) {
   float width = 0;
   for (size_t i = 0; i < path.segments.size(); ++i) {
@@ -111,7 +111,7 @@ struct Shorter {
   }
 };
 
-/// When even the path's first characters have no room.
+/// Makes room where there is none even for the path's first characters.
 bool drop_one(StatusTexts& texts) {
   if (texts.glass) {
     texts.glass.reset();
@@ -189,7 +189,7 @@ StatusChipRows fit_chips(const StatusFacts& facts, const MeasureText& measure) {
 
 struct Age {
   std::string text;
-  /// After which it is another one.
+  /// After so many seconds the text is another one.
   uint64_t unit;
 };
 Age age_after(uint64_t seconds) {
@@ -199,7 +199,7 @@ Age age_after(uint64_t seconds) {
   return {fmt::format("ИИ · {} дн: ", seconds / 86400), 86400};
 }
 
-/// Moved on by a character for each second.
+/// The text, moved on by a character for each second.
 std::string rotated(std::string text, uint64_t seconds) {
   text += "   ";
   std::vector<size_t> edges = base::grapheme_edges(text);

@@ -12,7 +12,7 @@ namespace corvel {
 
 struct StatusRow {
   StatusChipRows chips;
-  /// Then the agent's text says something else: it moves, or is older.
+  /// After so long the agent's text says something else, because it moves or is older.
   std::optional<std::chrono::seconds> changes_after;
 };
 

@@ -8,7 +8,7 @@
 
 namespace corvel {
 
-/// With `kept` of its characters.
+/// The text with `kept` of its characters, and "…" for the others.
 static std::string ellipsized(std::string_view text, std::span<const size_t> edges, CutMode mode,
                               size_t kept) {
   size_t count = edges.size() - 1;

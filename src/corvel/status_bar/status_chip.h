@@ -57,7 +57,7 @@ struct StatusChip {
 struct StatusChipRows {
   std::vector<StatusChip> lead;
   std::optional<StatusChip> directory_chip;
-  /// Of the agent in the pane that is shown.
+  /// What the agent in the pane that is shown is doing.
   std::optional<StatusChip> agent_chip;
   std::vector<StatusChip> chips;
   bool icons = true;
@@ -67,7 +67,8 @@ struct StatusChipRows {
   const StatusChip* find_kind(StatusChipKind kind) const;
 };
 
-/// What stands in the terminal's way or calls for the user is told apart from how things look.
+/// Whether a chip tells of what calls for the user or stands in the terminal's way, and not of how
+/// things look.
 bool is_activity(StatusChipKind kind);
 bool chips_have_both_groups(const std::vector<StatusChip>& chips);
 

@@ -12,7 +12,7 @@ namespace corvel {
 /// What an agent in the pane that is shown last said of its work.
 struct AgentActivity {
   std::string text;
-  /// When, in seconds since 1970.
+  /// When the agent said so, in seconds since 1970.
   uint64_t updated = 0;
   /// A text that is too long may move.
   bool scrolls = false;
@@ -23,13 +23,13 @@ struct StatusFacts {
   /// Panes that wait for the user, in all live connections, and those that nobody has looked at.
   uint64_t needs_you = 0;
   uint64_t new_needs_you = 0;
-  /// Of the connection that shows the active pane; "local" for this machine.
+  /// What the connection of the active pane is called; "local" for this machine.
   std::string source_caption;
   /// The name that the user gave to it.
   std::optional<std::string> given_name;
   /// The space of the active pane; none without a pane.
   std::optional<std::string> session;
-  /// Of its tab, and its own.
+  /// The label of the pane's tab, and the pane's own title.
   std::string title;
   std::string subtitle;
   std::string directory;
@@ -42,7 +42,7 @@ struct StatusFacts {
   float font_size = 14;
   uint16_t grid_cols = 0;
   uint16_t grid_rows = 0;
-  /// Of the window.
+  /// How wide the window is.
   float width = 0;
   /// Something else than the terminal is in front.
   bool palette_open = false;
@@ -51,9 +51,9 @@ struct StatusFacts {
 
   /// Something to tell, in place of nearly everything else.
   std::optional<std::string> notice;
-  /// Stands behind it, and isn't cut off for its sake.
+  /// Stands behind the notice, which is cut off before this is.
   std::string notice_end = {};
-  /// The user has overlooked it.
+  /// The user has overlooked the notice.
   bool notice_stands_out = false;
   std::optional<AgentActivity> agent;
 

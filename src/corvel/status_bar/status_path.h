@@ -11,7 +11,7 @@ namespace corvel {
 
 struct PathSegment {
   std::string text;
-  /// Stands before it.
+  /// Stands before the text.
   std::string_view separator;
   StatusSpanStyle kind = StatusSpanStyle::Plain;
   friend bool operator==(const PathSegment&, const PathSegment&) = default;

@@ -20,7 +20,7 @@ struct StatusTexts {
   std::optional<std::string> resume;
   std::optional<std::string> needs_you;
   std::optional<std::string_view> directory;
-  /// With icons.
+  /// The bar has room for icons.
   bool long_path = true;
   /// "Авто" in place of "Тема: Авто".
   bool compact = false;

@@ -8,7 +8,7 @@ namespace {
 
 constexpr float margin = 8;
 
-/// Between the sides of the window that stay free.
+/// The room between the sides of the window, which stay free.
 struct Room {
   float side = 0;
   float width = 0;

@@ -13,10 +13,10 @@ namespace corvel {
 /// The edge of the terminal at which it lies.
 enum class CardEdge : uint8_t { Top, Bottom };
 
-/// In logical pixels, with its border.
+/// How wide a card is with its border, in logical pixels.
 float terminal_card_width(const CellMetrics& metrics);
 
-/// A column, for the window as a whole.
+/// A column, which finds its place in the window as a whole.
 vantor::Div& terminal_card(const CellMetrics& metrics, const Material& material,
                            CardEdge edge = CardEdge::Top);
 

@@ -15,12 +15,12 @@ namespace corvel {
 
 struct LoadRequest {
   FileToRead file;
-  /// The one to open it in, if the file has it.
+  /// The mode to open the file in, if it has that.
   std::optional<ViewMode> mode;
   /// Somebody asks for a line of its source.
   bool has_line = false;
   DocumentLayout layout;
-  /// Where it's opened as a preview.
+  /// The layout for a file that is opened as a preview.
   DocumentLayout preview_layout;
   Highlighting highlighting;
 };

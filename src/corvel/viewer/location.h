@@ -28,7 +28,7 @@ struct ViewerLocation {
   std::string position() const;
   /// "build / /srv/app/main.cc:12 — Просмотр Corvel"
   std::string title() const;
-  /// The same for every name of a file.
+  /// Stays the same for every name that a file has.
   std::string file_key() const;
 };
 

@@ -189,7 +189,7 @@ class Viewer {
 
   Reader reader_;
   ReaderSurface surface_;
-  /// Where the first of several clicks was.
+  /// The document that the first of several clicks hit.
   std::weak_ptr<const Document> clicked_;
   vantor::TaskHandle<void> change_task_;
   vantor::TaskHandle<void> search_task_;
@@ -199,11 +199,11 @@ class Viewer {
   vantor::TaskHandle<void> media_task_;
 
   float font_size_ = 14;
-  /// As the user wants it.
+  /// Whether the user wants long lines to go on in the next row; none until they say.
   std::optional<bool> wraps_;
-  /// Of the callouts in a preview. Replaced as a whole.
+  /// Which callouts of a preview the user has folded or unfolded. Replaced as a whole.
   std::shared_ptr<const Folds> folds_;
-  /// In the last frame.
+  /// The window's size in the last frame.
   vantor::Size viewport_;
 
   Field field_ = Field::None;

@@ -14,7 +14,7 @@ struct ViewerCommand {
     Reload,
     CopyPath,
     ToggleWrap,
-    /// Of the next callout from the top row on, or from what was found.
+    /// Folds or unfolds the next callout from the top row on, or from what was found.
     ToggleFold,
     OpenSearch,
     OpenLine,

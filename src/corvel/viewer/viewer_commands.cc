@@ -105,7 +105,7 @@ void Viewer::close_field(Window& window) {
   window.focus(focus_);
 }
 
-/// From 1; none for anything else.
+/// A number from 1 on; none for any other text.
 static std::optional<uint64_t> read_number(std::string_view text) {
   if (text.starts_with('+')) text.remove_prefix(1);
   if (text.empty() || !std::ranges::all_of(text, base::is_digit)) return std::nullopt;

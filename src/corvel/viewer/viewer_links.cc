@@ -62,7 +62,7 @@ void Viewer::go_to_line(std::optional<uint64_t> line, std::optional<uint64_t> co
   cx.notify();
   const bool is_there = ask_for_line();
   if (!is_reading()) return;
-  // The one that it will soon be shown in counts.
+  // The mode counts that the document will soon be shown in.
   const ViewMode mode = *reader_.mode();
   const bool has_no_lines = mode == ViewMode::Hex || mode == ViewMode::Preview;
   if (has_no_lines && modes().front() == ViewMode::Code) {

@@ -112,7 +112,7 @@ void Viewer::fetch(Window& window, Context& cx) {
   });
 }
 
-/// Also before the document is there.
+/// Has the reader look for the line of the location. May come before the document does.
 bool Viewer::ask_for_line() {
   reader_.forget_line();
   return !location_.line || reader_.go_to({*location_.line, location_.column});
@@ -128,7 +128,7 @@ void Viewer::finish_load(LoadedDocument loaded, Window& window, Context& cx) {
   location_.may_lack_ending = false;
   window.set_title(location_.title());
 
-  // The text was there all the while, and somebody has read on in it.
+  // While a file is loaded anew its text is still there, and somebody may have read on in it.
   const std::optional<ViewMode> mode = is_reading() ? reader_.mode() : std::nullopt;
   if (mode && !saved_ && !reader_.is_scrolling()) saved_ = here();
 
@@ -188,7 +188,7 @@ void Viewer::change_document(ViewMode mode, Context& cx) {
           Reader::View shown{.top_row = self.surface_.top_row(),
                              .has_target_centred = target && self.surface_.is_centred(target->row)};
           if (!self.reader_.finish(change, std::move(document), shown)) return;
-          // Another form has other columns.
+          // In another mode the columns are others: its rows are shown from their start.
           if (change.from->mode != change.mode)
             self.scroll_to({0, self.surface_.scroll().offset().y}, cx);
           self.return_to_saved(cx);

@@ -39,7 +39,7 @@ void Viewer::show_media(Window& window, Context& cx) {
         self.take_media(*std::move(event), cx);
         waits = true;
       });
-      // Each frame of a film is to be seen.
+      // The next event waits until this frame was drawn: each frame of a film is to be seen.
       while (waits) {
         waits = false;
         (void)view.update(cx,
@@ -67,7 +67,7 @@ void Viewer::take_media(MediaEvent event, Context& cx) {
   if (problem && is_watching()) state_ = Failed{*std::move(problem)};
 }
 
-/// Its bytes can be looked at, too.
+/// Shows the bytes of a picture or film.
 void Viewer::show_bytes(Context& cx) {
   media_.pause();
   state_ = Reading();

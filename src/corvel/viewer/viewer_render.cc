@@ -142,7 +142,7 @@ AnyElement Viewer::render_toolbar(const Look& look, Context& cx) {
                  .text_size(12)
                  .line_height(16)
                  .overflow_hidden();
-  // Below a picture, the row under it has the line.
+  // Below a picture, the row under the toolbar draws the line between them.
   if (!is_watching()) bar.border_b(1).border_color(look.material.divider());
   if (field_ == Field::None || !is_reading()) {
     render_navigation(bar, look, cx);
@@ -253,7 +253,7 @@ void Viewer::render_field(Div& bar, const Look& look, Context& cx) {
 
 // ---- The document ----
 
-/// In place of a document.
+/// What stands in place of a document.
 static AnyElement message(const Material& material, SharedText title, std::string detail,
                           bool is_error) {
   Div& card = div()
@@ -299,7 +299,7 @@ AnyElement Viewer::render_document(const Look& look, Window& window, Context& cx
   return place.id("document")
       .cursor(vantor::CursorStyle::IBeam)
       .on_mouse_down(vantor::MouseButton::Left, call(&Viewer::on_press, cx))
-      // Also where the pointer has left the text.
+      // Called also where the pointer has left the text.
       .on_any<vantor::PointerMove>(
           [move = call(&Viewer::on_move, cx)](const vantor::PointerMove& event,
                                               vantor::DispatchPhase phase, vantor::HitboxId,

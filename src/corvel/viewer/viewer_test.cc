@@ -58,7 +58,7 @@ class ViewerTest : public testing::Test {
     window->request_frame({.must_present = true});
     return describe(*window->last_scene, *window->atlas);
   }
-  /// Other threads have their part in what is to be seen.
+  /// Waits until this can be seen: other threads have their part in it.
   void await(const std::string& text) {
     const auto end = std::chrono::steady_clock::now() + 30s;
     while (!seen().contains(text)) {
@@ -512,7 +512,7 @@ TEST_F(ViewerTest, APictureIsSeenAndSoAreItsBytes) {
   await("image ");
   press("1");
   EXPECT_THAT(seen(), HasSubstr("100%"));
-  // What is read again is seen.
+  // A file that was loaded anew is seen as it is now.
   press("ctrl-2");
   await("47 49 46 38 39 61 01");
   files.files["/w/dot.gif"][6] = 2;
@@ -521,7 +521,7 @@ TEST_F(ViewerTest, APictureIsSeenAndSoAreItsBytes) {
   press("ctrl-1");
   await("976x488");
 
-  // One that is broken has bytes, too.
+  // A broken picture has bytes, too.
   files.files["/w/dot.png"] = "\x89PNG\r\n\x1A\n and no more"s;
   open("dot.png");
   await("Image could not be decoded: PNG: ");

@@ -156,7 +156,7 @@ Result<std::vector<std::string>> list_running_distributions() {
   if (listing.code == 0) return parse_wsl_list_output(wsl_output_text(listing.output));
   auto message = first_output_line(listing.errors);
   if (!message) message = first_output_line(listing.output);
-  // That there is none is told as a failure, too.
+  // `wsl` also fails where there is no distribution to list.
   bool is_none =
       !message || has_any(base::to_ascii_lower(*message),
                           {"no running", "no installed", "нет запущенных", "нет установленных"});

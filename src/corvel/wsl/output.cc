@@ -12,7 +12,7 @@
 namespace corvel {
 namespace {
 
-/// Also without byte-order marks and what a program forgot to cut off.
+/// The text without white space, byte-order marks and zero bytes at its ends.
 std::string_view trim(std::string_view text) {
   constexpr std::string_view byte_order_mark = "\uFEFF";
   for (size_t size = text.size() + 1; text.size() < size;) {

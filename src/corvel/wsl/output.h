@@ -14,7 +14,7 @@ std::string wsl_output_text(std::string_view bytes);
 
 /// The first line that says something, short enough to be shown.
 std::string first_diagnostic_line(std::string_view text);
-/// The same of an output; none where that says nothing.
+/// The first such line of a program's output; none where that says nothing.
 std::optional<std::string> first_output_line(std::string_view bytes);
 
 /// The names in a list of distributions, without the sentences around them.

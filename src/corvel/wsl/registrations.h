@@ -12,7 +12,7 @@ struct WslRegistration {
 };
 
 struct WslCatalog {
-  /// By name.
+  /// Ordered by their names.
   std::vector<WslRegistration> registrations;
   /// What could not be read, in English. The rest stands.
   std::vector<std::string> problems;

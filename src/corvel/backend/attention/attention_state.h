@@ -36,17 +36,20 @@ struct AttentionEntry {
 /// Belongs to the worker thread of its connection.
 class AttentionState {
  public:
-  /// `instance_uuid` names the session; another one is another brain's.
+  /// `instance_uuid` names the session. Where that is another one, all that was known is forgotten.
   void update(std::string_view instance_uuid, uint64_t revision,
               const headless::DecodedSnapshot& snapshot);
-  /// After changes were missed: calls that the brain doesn't count may be new ones.
+  /// To be called after changes were missed: calls that the brain doesn't count may be new ones by
+  /// then, and are taken for such.
   void forget_uncounted();
 
-  /// Closes what was seen before. `caught_up`: no change since the oldest receipt is unknown.
+  /// Marks the calls that the user has seen, by the receipts of earlier looks. `caught_up`: every
+  /// change since the oldest receipt is known.
   void apply_receipts(const ReceiptMap& receipts, bool caught_up);
-  /// Does the same for a state that was there before the connection was lost.
+  /// The same, by what was known when the connection before this one was lost.
   void take_over(const AttentionState& before);
-  /// False when it names no open call, or an older one.
+  /// The user has looked at the pane. False where it doesn't call for them, or has called again
+  /// since.
   bool acknowledge(std::string_view pane_id, uint64_t open_generation);
 
   /// Null for a pane that needs nobody.

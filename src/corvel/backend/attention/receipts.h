@@ -19,7 +19,7 @@
 namespace corvel {
 
 struct AttentionIdentity {
-  /// The brain's count.
+  /// The brain's count of the pane's calls, where it keeps one.
   std::optional<uint64_t> stamp;
   /// Digests of the pane's agent, and of what its program said.
   std::string signature;
@@ -34,7 +34,7 @@ struct AttentionReceipt {
   friend bool operator==(const AttentionReceipt&, const AttentionReceipt&) = default;
 };
 
-/// By receipt_key().
+/// The key is the pane's receipt_key().
 using ReceiptMap = std::map<std::string, AttentionReceipt>;
 
 const json::Record& describe(json::For<AttentionIdentity>);
@@ -54,7 +54,8 @@ std::optional<std::string> program_digest(const ProgramWords& words);
 
 // ---- The file ----
 
-/// The brain, and its run. None when one of them has no name.
+/// The file for this run of this brain. None without a folder, or for a brain that doesn't name
+/// itself.
 std::optional<std::string> receipts_path(std::string_view config_dir, std::string_view target_key,
                                          std::string_view instance, std::string_view instance_uuid,
                                          std::string_view boot_id);
@@ -83,7 +84,7 @@ class ReceiptCatchUp {
   std::optional<uint64_t> cursor() const { return cursor_; }
   /// Takes one "session.delta".
   void apply(const json::Value& delta);
-  /// The changes after the cursor can't be had any more.
+  /// The brain no longer has the changes after the cursor: drops the receipts that need them.
   void give_up_oldest();
 
  private:

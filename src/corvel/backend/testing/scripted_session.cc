@@ -69,7 +69,8 @@ void answer(headless::ScriptedBrain& brain, std::string_view method, json::Value
   send_control(brain, mux_proto::Response{.id = asked.id, .result = std::move(result)});
 }
 
-/// Or connections, which end on a thread of their own when it was the last to use them.
+/// Whether threads of workers or connections still run. A connection ends on a thread of its own
+/// when that was the last to use it.
 static bool has_workers() {
   std::error_code gone;
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", gone)) {

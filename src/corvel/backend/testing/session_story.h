@@ -126,7 +126,7 @@ struct SessionStory {
     command(FarCommand::ListSessions{99, {}});
     EXPECT_EQ(next<SessionEvent::JumpListChanged>().request, 99u);
   }
-  /// Of a session that has ended.
+  /// Whether a session that has ended has told nothing more, but for changes on the screen.
   bool hears_nothing() const {
     while (auto event = window->events.try_recv())
       if (!std::holds_alternative<SessionEvent::TerminalChanged>(event->what)) return false;

@@ -21,7 +21,7 @@ constexpr size_t longest = 2048;
 struct Title {
   std::string_view text;
   std::string_view hint;
-  /// For a card with less room.
+  /// The hint on a card with less room.
   std::string_view short_hint = hint;
 };
 

@@ -35,7 +35,7 @@ struct ShownCard : vantor::ShownView<Card> {
     });
     return seen();
   }
-  /// How far down its title stands.
+  /// How far down the card's title stands.
   float place(std::optional<int> caret_row) {
     const std::string scene = seen_with([&](Card& card) { card.caret_row = caret_row; });
     vantor::Point place;

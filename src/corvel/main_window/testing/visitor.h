@@ -39,7 +39,8 @@ struct Visitor {
     return wait_until([&] { return shown.system->title.starts_with("Серверы"); });
   }
 
-  /// From the sessions of the server that was chosen. It has none yet.
+  /// Opens a terminal from the page with the sessions of the server that was chosen, which has none
+  /// yet.
   bool open_terminal() {
     if (!sees("На сервере пока нет сессий.")) return false;
     shown.type("down");

@@ -48,7 +48,7 @@ void MediaView::drag_seek(vantor::Point place) {
   const Bounds& track = pointer_->track;
   const float part = (place.x - track.origin.x) / std::max(track.size.width, 1.0f);
   const float fraction = std::clamp(part, 0.0f, 1.0f);
-  // On the press, and once more where the pointer is let go.
+  // The film jumps on the press, and once more where the pointer is let go.
   if (!pointer_->seek) {
     command({PlaybackCommand::Kind::Seek, 0, fraction});
     pointer_->seek = Seek{fraction, fraction};
@@ -60,7 +60,7 @@ void MediaView::end_seek() {
   const std::optional<Seek> seek = std::exchange(pointer_->seek, std::nullopt);
   if (!seek) return;
   if (seek->fraction != seek->sent) command({PlaybackCommand::Kind::Seek, 0, seek->fraction});
-  // The track shows it at once.
+  // The track shows the new place at once, without waiting for the player.
   if (!status_ || !status_->total) return;
   const auto last = static_cast<float>(std::max<uint64_t>(*status_->total, 1) - 1);
   status_->current = static_cast<uint64_t>(std::round(last * seek->fraction));

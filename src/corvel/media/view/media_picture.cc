@@ -72,8 +72,8 @@ void MediaView::scroll(const vantor::WheelScroll& wheel) {
 
 // ---- What is seen ----
 
-/// Behind what is transparent. Only what can be seen of it: a picture can be a thousand times
-/// larger than its window.
+/// Paints the squares behind what is transparent, but only those that can be seen: a picture can be
+/// a thousand times larger than its window.
 static void paint_squares(const Bounds& picture, const Bounds& seen, Window& window) {
   constexpr float side = 16;
   const Bounds part = picture.intersect(seen);
@@ -93,7 +93,7 @@ static void paint_squares(const Bounds& picture, const Bounds& seen, Window& win
   }
 }
 
-/// Of the sizes that a picture has, the smallest that needn't be enlarged.
+/// The smallest of the picture's sizes that needn't be enlarged.
 static size_t best_size(const vantor::RenderImage& picture, float width) {
   size_t best = 0;
   while (best + 1 < picture.frames().size() &&

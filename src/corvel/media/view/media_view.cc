@@ -28,7 +28,7 @@ std::optional<std::string> MediaView::take(MediaEvent event) {
   if (auto* info = std::get_if<MediaInfo>(&event)) {
     info_ = std::move(info->text);
   } else if (auto* status = std::get_if<PlaybackStatus>(&event)) {
-    // One from before the last command doesn't know what that has changed.
+    // A status from before the last command doesn't know what that has changed.
     if (status_ && status->commands < sent_commands_) {
       status->state = status_->state;
       status->current = status_->current;
@@ -76,7 +76,7 @@ bool MediaView::press_key(std::string_view name, const vantor::Modifiers& held, 
   if (held.alt) return false;
   const bool is_zoom = key == "+" || key == "-" || key == "=" || key == "0";
   if ((held.control || held.platform) && !is_zoom) return false;
-  // These switch something over: once a press.
+  // These keys switch something over, and do so once for each press.
   constexpr std::string_view switches[] = {"1", "b", "l", "m", "space"};
   if (is_repeated && std::ranges::count(switches, key) > 0) return true;
   if (status_ && press_playback_key(key)) return true;

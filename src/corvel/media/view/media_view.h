@@ -28,13 +28,13 @@ class MediaView {
   using Owner = std::function<void(const std::function<void(MediaView&)>& change,
                                    vantor::Window& window, vantor::App& app)>;
 
-  /// Behind a picture, 0xRRGGBB, in every theme.
+  /// The colour behind a picture in every theme, as 0xRRGGBB.
   static constexpr uint32_t background = 0x121821;
 
   /// Shows what the player sends. The one before ends.
   void open(MediaPlayer player);
   void close() { *this = MediaView(); }
-  /// What is seen stays.
+  /// Ends the player. What is seen stays.
   void stop();
   void pause();
   /// Gives why nothing can be shown any more.
@@ -62,7 +62,7 @@ class MediaView {
  private:
   struct Press {
     vantor::Point start;
-    /// Of the picture at that time.
+    /// The picture's offset at that time.
     vantor::Point offset;
     bool is_drag = false;
   };
@@ -79,7 +79,7 @@ class MediaView {
   void press(vantor::Point place);
   void drag(vantor::Point place);
   void release(vantor::Point place);
-  /// After a press on the picture or the track, wherever the pointer is.
+  /// Follows the pointer after a press on the picture or the track, wherever it goes.
   void follow_pointer(vantor::Div& area, const Owner& owner);
   void scroll(const vantor::WheelScroll& wheel);
 
@@ -96,7 +96,8 @@ class MediaView {
   std::optional<PlaybackStatus> status_;
   uint64_t sent_commands_ = 0;
   std::shared_ptr<const vantor::RenderImage> picture_;
-  /// Of a frame so large that the player waits with the next one.
+  /// Closed once the frame was drawn: it is so large that the player waits for that with the next
+  /// one.
   base::Sender<std::monostate> until_drawn_;
   float window_scale_ = 1;
 
@@ -113,7 +114,7 @@ class MediaView {
     std::optional<Seek> seek;
     /// The version of the picture that was drawn last.
     std::optional<uint64_t> drawn;
-    /// So often a film waits for that; then nobody seems to draw.
+    /// How often a film waits for that. Then nobody seems to draw.
     static constexpr int most_patience = 10;
     int patience = most_patience;
   };

@@ -10,15 +10,15 @@ namespace corvel {
 struct MediaZoom {
   /// None: it fits into the room.
   std::optional<float> fixed;
-  /// Of the picture's middle from that of the room.
+  /// How far the picture's middle is from that of the room.
   vantor::Point offset;
-  /// In the last frame; none before.
+  /// Where there was room for the picture in the last frame; none before the first.
   std::optional<vantor::Bounds> room;
 
   float scale(vantor::Size picture) const;
   /// Where the picture is seen.
   vantor::Bounds place(vantor::Size picture) const;
-  /// Some of it lies outside.
+  /// Whether some of the picture lies outside of the room.
   bool can_pan(vantor::Size picture) const;
 
   /// What lies at the anchor stays there; without one, the middle. False where nothing changes.

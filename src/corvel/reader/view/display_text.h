@@ -14,7 +14,7 @@ namespace corvel {
 class DisplayText {
  public:
   DisplayText() = default;
-  /// With blanks before some places of it, from the first on.
+  /// `paddings` are blanks before some places of the row, in their order.
   explicit DisplayText(std::string_view source, std::span<const RowForm::Padding> paddings = {});
 
   const std::string& text() const { return text_; }
@@ -23,7 +23,7 @@ class DisplayText {
   size_t to_source(size_t display) const;
 
  private:
-  /// From here on, the offsets differ by as much.
+  /// From here on, offsets in the row and in what is drawn differ by as much as these two.
   struct Shift {
     size_t source;
     size_t display;

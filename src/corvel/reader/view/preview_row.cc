@@ -4,7 +4,7 @@
 
 namespace corvel {
 
-/// Of the room that a callout takes from its text, this stands to the left.
+/// How far each callout moves its text to the right. It makes the text narrower by more than that.
 static constexpr float indent_columns = 1;
 
 vantor::Hsla callout_color(CalloutAccent accent, const Material& material) {

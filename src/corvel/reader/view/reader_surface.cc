@@ -29,7 +29,7 @@ static float gutter_width(const Document& document, float font_size) {
   return std::max(44.0f, digits * font_size * 9 / 14 + 14);
 }
 
-/// Of one sign. All are as wide.
+/// How wide one character is; all are the same.
 static float column_width(float font_size, Window& window) {
   const vantor::TextRun run{.len = 1, .font = {.family = "Consolas"}};
   return window.text_system.shape_line("0", font_size, {&run, 1}).layout->width;

@@ -22,10 +22,10 @@ class ReaderSurface {
   static float row_height(float font_size) { return font_size + 10; }
 
   vantor::AnyElement render(ReaderFrame frame, vantor::Window& window);
-  /// In the next frame.
+  /// Brings a place into sight, in the next frame.
   void scroll_to(const ScrollTo& place);
 
-  /// In the last frame. None below the text.
+  /// What the pointer was on in the last frame. None below the text.
   std::optional<Hit> hit_at(vantor::Point point) const;
   size_t top_row() const;
   /// Whether a row stands in the middle, or as near to it as it can.
@@ -38,7 +38,7 @@ class ReaderSurface {
   /// A text that was drawn.
   struct Block {
     size_t row = 0;
-    /// In the document.
+    /// Where the text lies in the document.
     Range text;
     DisplayText display;
     vantor::TextLayout layout;
@@ -47,9 +47,9 @@ class ReaderSurface {
     vantor::UniformListScrollHandle scroll;
     std::shared_ptr<const Document> document;
     float row_height = 0;
-    /// Left of the text.
+    /// Room for the line numbers, left of the text.
     float gutter = 0;
-    /// As wide as a sign.
+    /// How wide a character is.
     float column = 0;
     std::vector<Block> blocks;
     /// An offset to bring into sight once it is known where it stands.

@@ -137,7 +137,7 @@ class ManageSheet {
     return card;
   }
 
-  /// As large as the window can show it whole.
+  /// The code of the invitation, as large as it fits into the window.
   Div& qr_code() const {
     if (!open_.qr_code()) return hint_text(sheet_, "Используйте текст приглашения");
     const float beside = 48;

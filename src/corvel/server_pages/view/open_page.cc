@@ -220,7 +220,7 @@ OpenPage::KeyUse OpenPage::press_key(const vantor::KeyPress& press) {
   }
 }
 
-/// On to the next field, and from the last one to what the fields are for.
+/// Leads on to the next field, and from the last one to what the fields are for.
 OpenPage::KeyUse OpenPage::press_enter_in_field() {
   if (std::ranges::any_of(entries_, [](const TextEntry& entry) { return !entry.marked().empty(); }))
     return {true};

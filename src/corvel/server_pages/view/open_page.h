@@ -48,7 +48,7 @@ class OpenPage {
   /// Something takes its time.
   struct Waiting {
     std::string step;
-    /// Ends with the page.
+    /// Stops when another page is shown.
     vantor::TaskHandle<void> task;
   };
   struct Message {
@@ -69,7 +69,7 @@ class OpenPage {
   /// Null while it waits, or shows a message.
   const ManagePage* page() const { return std::get_if<ManagePage>(&content_); }
   const std::vector<PageRow>& rows() const { return rows_; }
-  /// Of the page's invitation; none where it has no room in one.
+  /// The code of the page's invitation; none where that is too long for one.
   const std::optional<QrCode>& qr_code() const { return qr_code_; }
 
   // ---- The focus ----
@@ -99,7 +99,7 @@ class OpenPage {
 
   /// What the control asks for. Nothing for one that isn't there, or only takes the focus.
   std::optional<AdminRequest> press(PageControl control);
-  /// The same for the pointer, which only chooses a profile and doesn't use it yet.
+  /// What a click on the control asks for. It only chooses a profile and doesn't use it yet.
   std::optional<AdminRequest> click(PageControl control);
   /// The control that the key presses, if it does.
   struct KeyUse {
@@ -108,9 +108,9 @@ class OpenPage {
   };
   KeyUse press_key(const vantor::KeyPress& key);
 
-  /// Of a message.
+  /// How far a message is scrolled.
   const vantor::ScrollHandle& scroll() const { return scroll_; }
-  /// Of the rows.
+  /// The rows as a list, which knows how far it is scrolled.
   const vantor::ListState& list() const { return list_; }
   void scroll_to_start() { list_.scroll_to({}); }
   /// Whether the focus has moved since the last time: it is then to be seen.

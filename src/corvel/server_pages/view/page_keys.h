@@ -35,7 +35,7 @@ PageKey page_key(const vantor::KeyPress& press, KeyPlace place);
 bool scroll_by_key(PageKey key, vantor::ScrollHandle scroll);
 bool scroll_by_key(PageKey key, vantor::ListState list);
 
-/// Until all of the row can be seen.
+/// Scrolls until all of the row can be seen.
 void reveal_row(vantor::ListState list, size_t row);
 
 /// The control before or behind `focused`, around both ends. The order has at least one.

@@ -43,7 +43,7 @@ class ServerPages {
 
     /// Whether the view carries a request out by itself. It sees each of them first.
     bool (View::*take)(const AdminRequest&, Window&, Context&) = nullptr;
-    /// Something else stands in a field.
+    /// Somebody has changed the text of a field.
     void (View::*typed)() = nullptr;
 
     /// Terminals of this server are wanted.
@@ -52,7 +52,7 @@ class ServerPages {
     void (View::*paired)(const headless::SourceKind&, Window&, Context&);
     /// A profile is gone.
     void (View::*forgotten)(Window&, Context&);
-    /// Back from the page.
+    /// The user goes back from the page.
     void (View::*leave)(Window&, Context&);
   };
   ServerPages(View& view, vantor::App& app, Ways ways)
@@ -68,7 +68,7 @@ class ServerPages {
   /// A page, a message, or something that takes its time.
   template <class Content>
   void show(Content content, Window& window, Context& cx);
-  /// The way to a server that this client doesn't know yet.
+  /// The form for a server that this client doesn't know yet.
   void show_ssh_form(std::string_view typed, Window& window, Context& cx);
   /// The view shows something else. Nobody waits for an answer any more.
   void close() { page_.show(OpenPage::Message()); }
@@ -76,9 +76,9 @@ class ServerPages {
   OpenPage& page() { return page_; }
   const OpenPage& page() const { return page_; }
 
-  /// Above each page that comes as an answer and has no tabs of its own.
+  /// Tabs for each page that comes as an answer and has none of its own.
   std::vector<RowAction> tabs;
-  /// What the user has to know beside it.
+  /// What the user has to know beside what the page says.
   std::string notice;
   /// Whatever comes by itself renews it.
   SeenMark seen;
@@ -97,7 +97,7 @@ class ServerPages {
 
   // ---- What is seen ----
 
-  /// Of the view, and of the field that somebody types in.
+  /// The focus of the view, and that of the field that somebody types in.
   const vantor::FocusHandle& focus() const { return focus_; }
   const vantor::FocusHandle& field_focus() const { return field_focus_; }
   void place_focus(Window& window) { window.focus(page_.is_in_field() ? field_focus_ : focus_); }

@@ -21,10 +21,10 @@ namespace corvel {
 /// Made anew for each frame.
 struct SheetContext {
   Material material;
-  /// Of what stands on the sheet, and what is free on either side of it.
+  /// How wide the content is, and how much is free on either side of it.
   float width = 0;
   float margin = 0;
-  /// Between the window's edges, or what stands there.
+  /// How much room there is between what stands at the window's upper and lower edge.
   float height = 0;
   /// There is little room, so everything is smaller.
   bool is_short = false;
@@ -35,10 +35,10 @@ struct SheetContext {
   /// The title panel is in front, and has the keys.
   bool is_covered = false;
 
-  /// The first where the room is short.
+  /// `small` where there is little room.
   float size(float small, float usual) const { return is_short ? small : usual; }
 };
-/// For a sheet that fills its window. A notice leaves less room for the rest.
+/// The room of a sheet that fills its window. A notice leaves less for the rest.
 SheetContext sheet_context(const Shelf& shelf, const vantor::Window& window,
                            bool has_notice = false);
 
@@ -50,7 +50,7 @@ struct SheetControl {
   bool is_sought = false;
   /// Filled: what most will want.
   bool is_primary = false;
-  /// Of the focus, where it stands on something that has the usual colour.
+  /// The colour of the focus, where the usual one can't be seen on what lies behind.
   std::optional<vantor::Hsla> ring = {};
   std::function<void(vantor::Window&, vantor::App&)> press;
 };
@@ -63,9 +63,9 @@ vantor::Div& sheet_header(const SheetContext& sheet, vantor::SharedText title);
 vantor::Div& sheet_footer(const SheetContext& sheet);
 /// Takes the room that the others leave.
 vantor::Div& spacer();
-/// In the middle of the page.
+/// A column whose children stand in the middle of the page.
 vantor::Div& centered_column(const SheetContext& sheet);
-/// Below each other, and scrolled.
+/// A column that can be scrolled.
 vantor::Div& scrolled_column(vantor::ElementId id, const vantor::ScrollHandle& scroll);
 
 // ---- On it ----
@@ -82,9 +82,9 @@ vantor::Div& sheet_button(const SheetContext& sheet, SheetControl control, vanto
 vantor::Div& fill_primary(const SheetContext& sheet, vantor::Div& row, bool is_focused,
                           SheetButton kind = SheetButton::Usual);
 vantor::Div& hint_text(const SheetContext& sheet, vantor::SharedText text);
-/// The list that it stands in scrolls until it is seen.
+/// Makes the list in which the part stands scroll until it can be seen.
 vantor::Div& asks_to_be_seen(vantor::Div& part);
-/// What went wrong.
+/// Says what went wrong.
 vantor::Div& notice_text(const SheetContext& sheet, vantor::SharedText text);
 
 struct SheetField {

@@ -54,7 +54,7 @@ Result<Asked> ask_server(const HeadlessJobs& jobs, const OwnerSession& session,
   return asked;
 }
 
-/// From the service of a server to its settings.
+/// The tabs that lead from the page of a server's service to its settings.
 std::vector<RowAction> service_tabs(const std::string& profile) {
   return {{.label = "Обзор", .request = {AdminRequest::OpenEditor{profile}}},
           {.label = "Служба", .request = {AdminRequest::ServicePage{profile}}, .disabled = true}};

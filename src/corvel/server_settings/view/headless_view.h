@@ -29,14 +29,14 @@ class HeadlessView {
   using Context = vantor::EntityContext<HeadlessView>;
 
   struct Start {
-    /// None where nothing can be read or kept.
+    /// The configuration folder; none where nothing can be read or kept.
     std::optional<std::string> config_dir;
     HeadlessJobs jobs;
-    /// The room that it has.
+    /// How much room the view has.
     std::function<SheetContext(const Window&)> sheet;
-    /// Whoever shows it says already what it is.
+    /// The view stands within a page that has a title already.
     bool is_docked = false;
-    /// Of the server whose terminal is open, as `ssh_name_key` makes it, and of its certificate.
+    /// The server whose terminal is open, by its `ssh_name_key` and by its certificate.
     std::optional<std::string> current_key = {};
     std::optional<std::string> current_fingerprint = {};
     std::vector<ListedServer> listed = {};
@@ -55,7 +55,7 @@ class HeadlessView {
   /// The list of servers has changed elsewhere.
   void set_listed(std::vector<ListedServer> listed, Window& window, Context& cx);
 
-  /// It needs all the room that there is.
+  /// An invitation is shown, whose code needs all the room that there is.
   bool shows_invitation() const { return pages_.page().qr_code().has_value(); }
 
   void paste(Window&, Context& cx) { pages_.paste(cx); }
@@ -78,12 +78,13 @@ class HeadlessView {
   void show_editor(Window& window, Context& cx);
   void submit(uint64_t action, Window& window, Context& cx);
   void ask(owner::OwnerRequest request, Window& window, Context& cx);
-  /// After a request without an answer. False where its editor is of no use any more.
+  /// Leads back to the editor after a request without an answer. False where the editor is of no
+  /// use any more.
   bool go_on_editing(PageBadge reason, Window& window, Context& cx);
   void show_unanswered(const std::string& profile, std::string error, Window& window, Context& cx);
   void follow_typing();
   void follow_invitation(Window& window, Context& cx);
-  /// Each second. False once there is nothing to follow any more.
+  /// Shows, each second, how long the invitation is still good. False once that is over.
   bool count_down(Window& window, Context& cx);
 
   Start start_;

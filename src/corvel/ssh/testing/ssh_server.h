@@ -19,7 +19,7 @@ class SshServer {
  public:
   /// The programs lie in the user's ~/.local/bin there. The error is why there can be none here.
   static base::Result<SshServer> start(std::vector<std::string> programs = {});
-  /// Of another script that tells of its server in the same way.
+  /// Starts another script, which tells of its server in the same way.
   static base::Result<SshServer> start_script(const std::string& script,
                                               std::vector<std::string> arguments = {});
   SshServer(SshServer&&) = default;

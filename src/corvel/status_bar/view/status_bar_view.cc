@@ -190,7 +190,7 @@ Div& status_chip(const StatusChip& chip, const ChipLook& look) {
   std::string_view text = chip.text;
   if (std::optional<StatusIcon> drawing = look.icons ? icon_of(chip.kind, look) : std::nullopt) {
     box.child(icon(*drawing, colors.icon));
-    // The icon is that arrow.
+    // The icon stands for the arrow.
     if (chip.kind == StatusChipKind::Scrollback && text.starts_with("↑ "))
       text.remove_prefix(std::string_view("↑ ").size());
   }

@@ -27,8 +27,8 @@ class StatusBar {
   /// `click` carries out what a chip is for.
   explicit StatusBar(Click click) : click_(std::move(click)) {}
 
-  /// While a frame is made, or before. Gives a number that is another one when there is something
-  /// new to draw. Cheap where nothing is different.
+  /// To be called while a frame is made, or before. Gives a number that is another one when there
+  /// is something new to draw. Cheap where nothing is different.
   uint64_t show(const StatusFacts& facts);
 
   vantor::AnyElement render(vantor::Window& window, Context& cx);
@@ -37,7 +37,7 @@ class StatusBar {
   const Click click_;
   StatusFacts facts_;
   uint64_t revision_ = 0;
-  /// Until the agent's text says something else.
+  /// Has the bar drawn again when the agent's text says something else.
   vantor::TaskHandle<void> next_change_;
 };
 

@@ -19,7 +19,7 @@ enum class StatusIcon : uint8_t {
   OtherMachine,
   Scrollback,
   Bell,
-  /// With a dot: somebody has called since.
+  /// The bell with a dot: somebody has called since.
   FreshBell,
   Pause,
 };

@@ -13,8 +13,8 @@ namespace corvel {
 /// The carrier as the last argument of `wsl.exe` has it. carrier.py tells what it does.
 const std::string& carrier_script_base64();
 
-/// There at once; whether a brain is behind it is told by the first read. `output` and `input` are
-/// the program's own.
+/// The link is there at once; whether a brain is behind it is told by the first read. `output` and
+/// `input` are the program's own.
 std::shared_ptr<headless::MuxTransport> open_wsl_link(platform::Pipe output, platform::Pipe input);
 
 }  // namespace corvel
