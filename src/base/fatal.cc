@@ -1,13 +1,13 @@
 #include "base/fatal.h"
 
-#include <cstdio>
 #include <cstdlib>
+
+#include "base/console.h"
 
 namespace base {
 
 void fatal(std::string_view message) {
-  fmt::print(stderr, "{}\n", message);
-  std::fflush(stderr);
+  write_to_console(fmt::format("{}\n", message));
   std::abort();
 }
 

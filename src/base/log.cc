@@ -1,8 +1,9 @@
 #include "base/log.h"
 
 #include <array>
-#include <cstdio>
 #include <mutex>
+
+#include "base/console.h"
 
 namespace base {
 namespace {
@@ -15,7 +16,7 @@ LogSink& sink() {
 
 void write_to_stderr(LogLevel level, std::string_view target, std::string_view text) {
   static constexpr std::array names{"ERROR", "WARN", "INFO", "DEBUG", "TRACE"};
-  fmt::print(stderr, "{} {}: {}\n", names[static_cast<size_t>(level)], target, text);
+  write_to_console(fmt::format("{} {}: {}\n", names[static_cast<size_t>(level)], target, text));
 }
 
 }  // namespace

@@ -37,7 +37,7 @@ using platform::robot::ScreenWatch;
 // Colours that nothing else on the screen has.
 constexpr uint32_t prompt_color = 0xFF00FF;
 constexpr uint32_t mark_color = 0x00FF00;
-/// Of a button that most will want.
+/// Only a button that most will want has it.
 constexpr uint32_t button_color = 0x1D5F72;
 
 bool wait_until(const std::function<bool()>& done, std::chrono::milliseconds at_most = 15s) {
@@ -66,9 +66,12 @@ class ClientStory : public ::testing::Test {
     }
   }
 
-  Child start(std::string_view name, platform::Stream error = platform::Stream::Inherited) {
+  static std::string beside_us(std::string_view program) {
     std::string own = platform::program_path().value();
-    return platform::start_child({.program = own.substr(0, own.rfind('/') + 1).append(name),
+    return own.substr(0, own.rfind('/') + 1).append(program);
+  }
+  Child start(std::string_view name, platform::Stream error = platform::Stream::Inherited) {
+    return platform::start_child({.program = beside_us(name),
                                   .environment = {{"HOME", home_.path()},
                                                   {"XDG_CONFIG_HOME", home_ / "config"},
                                                   {"XDG_RUNTIME_DIR", home_.path()},
@@ -126,7 +129,7 @@ class ClientStory : public ::testing::Test {
     });
   }
 
-  /// From the list of a server's sessions, once it is there.
+  /// Waits for the list of a server's sessions, and chooses there.
   bool opens_new_session() {
     return wait_until([&] {
       press("Down");
@@ -405,6 +408,24 @@ TEST_F(ClientStory, AServerInvitesWithAPicture) {
   press("Return");
   ASSERT_TRUE(gateway->answer(gateway::Answer::Allow, 15s));
   EXPECT_TRUE(opens_new_session());
+}
+
+TEST_F(ClientStory, TheTerminalInWhichItWasStartedIsClosed) {
+  platform::robot::WindowManager manager;
+  open_client();
+  // The second one has much to say there.
+  enter("KELM_MEASUREMENTS=1 sh -c 'echo $$ > second; exec " + beside_us("ondrel-corvel") + "'");
+  ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
+  const pid_t second = std::stoi(testing::read_file(home_ / "second"));
+  client_->kill();
+  brain_->kill();  // and with it go the terminals
+  (void)brain_->wait();
+
+  brain_ = start("brain");
+  EXPECT_TRUE(opens_new_session());
+  enter("echo here > after");
+  EXPECT_EQ(file("after", "here\n"), "here\n");
+  kill(second, SIGKILL);
 }
 
 TEST_F(ClientStory, AWindowLeftOnAMonitorThatIsGone) {

@@ -1,5 +1,5 @@
-// For scripts that start a brain and then the client on a machine where nobody has chosen a
-// terminal yet.
+// A terminal to begin with, on a machine where nobody has chosen one yet. Scripts open it between
+// the start of a brain and that of the client.
 #pragma once
 #include <string>
 

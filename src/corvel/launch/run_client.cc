@@ -5,6 +5,7 @@
 #include <memory>
 #include <utility>
 
+#include "platform/os/process_setup.h"
 #include "vantor/app/application.h"
 #include "vantor/desktop/windows_platform.h"
 #include "vantor/platform/frame_pacing.h"
@@ -13,6 +14,7 @@
 namespace corvel {
 
 int run_client(LaunchOptions options) {
+  platform::outlive_terminal();
   vantor::set_frame_rate_cap(100);
   vantor::init_stand_present();
   StartState state = read_start_state();

@@ -2,21 +2,16 @@
 
 #include <fmt/format.h>
 
-#include <cstdio>
+#include "base/console.h"
 
 namespace corvel {
 
-static void write_line(const std::string& line) {
-  // Not fmt::print(), which throws where the console is closed.
-  (void)std::fwrite(line.data(), 1, line.size(), stderr);
-}
-
 void warn(std::string_view text) {
-  write_line(fmt::format("Corvel: {}\n", text));
+  base::write_to_console(fmt::format("Corvel: {}\n", text));
 }
 
 void warn(std::string_view about, std::string_view text) {
-  write_line(fmt::format("Corvel {}: {}\n", about, text));
+  base::write_to_console(fmt::format("Corvel {}: {}\n", about, text));
 }
 
 }  // namespace corvel

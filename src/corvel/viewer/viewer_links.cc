@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "base/console.h"
 #include "corvel/appearance/appearance_menu.h"
 #include "corvel/viewer/link.h"
 #include "corvel/viewer/viewer.h"
@@ -44,7 +45,8 @@ void open_viewer_window(const Viewer::Start& start, App& app) {
     return app.create_entity<Viewer>(window, start);
   });
   if (!opened)
-    fmt::print(stderr, "Corvel could not open a viewer window: {}\n", opened.error().text);
+    base::write_to_console(
+        fmt::format("Corvel could not open a viewer window: {}\n", opened.error().text));
 }
 
 // ---- Places in the document ----

@@ -2,8 +2,7 @@
 
 #include <fmt/format.h>
 
-#include <cstdio>
-
+#include "base/console.h"
 #include "platform/desktop/desktop_bus.h"
 #include "platform/desktop/drag_drop.h"
 #include "platform/desktop/window.h"
@@ -66,7 +65,7 @@ base::Result<std::optional<std::string>> choose_new_file(const SaveDialog& dialo
 }
 
 void show_error(const std::string& caption, const std::string& text) {
-  fmt::print(stderr, "{}: {}\n", caption, text);
+  base::write_to_console(fmt::format("{}: {}\n", caption, text));
   const std::pair<const char*, std::vector<std::string>> programs[] = {
       {"zenity", {"--error", "--no-markup", "--title=" + caption, "--text=" + text}},
       {"kdialog", {"--title", caption, "--error", text}},

@@ -39,6 +39,10 @@ void set_up_process() {
   fill_environment();
 }
 
+void outlive_terminal() {
+  std::signal(SIGHUP, SIG_IGN);
+}
+
 const OriginalLimits& original_limits() {
   return originals;
 }

@@ -12,6 +12,10 @@ namespace platform {
 /// photos, and lets the system have large blocks of memory as soon as they are freed.
 void set_up_process();
 
+/// For programs with windows: whoever closes the terminal in which this one was started ends
+/// neither it nor what it starts from now on.
+void outlive_terminal();
+
 /// The limits that set_up_process() found, for the programs that this one starts;
 /// none where it changed nothing.
 struct OriginalLimits {

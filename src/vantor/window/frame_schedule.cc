@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include <cstdio>
 #include <cstdlib>
 #include <string_view>
 
+#include "base/console.h"
 #include "vantor/platform/frame_pacing.h"
 #include "vantor/platform/log_error.h"
 #include "vantor/window/window.h"
@@ -69,7 +69,7 @@ void handle_frame_request(const AsyncContext& app, WindowId window, FrameSchedul
   }));
   if (draws && is_measuring()) {
     std::chrono::duration<double, std::milli> duration = clock.now() - start;
-    fmt::print(stderr, "frame duration: {}ms\n", duration.count());
+    base::write_to_console(fmt::format("frame duration: {}ms\n", duration.count()));
   }
 }
 
