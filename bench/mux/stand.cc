@@ -59,8 +59,8 @@ class Flood : public brain::Program {
 
 brain::StartProgram start_floods(std::string stream) {
   auto shared = std::make_shared<const std::string>(std::move(stream));
-  return [shared](const std::string&,
-                  platform::TerminalSize) -> base::Result<std::unique_ptr<brain::Program>> {
+  return [shared](const std::string&, platform::TerminalSize,
+                  const brain::Login&) -> base::Result<std::unique_ptr<brain::Program>> {
     return std::make_unique<Flood>(shared);
   };
 }

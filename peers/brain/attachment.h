@@ -47,8 +47,8 @@ class Attachment {
   void input_dropped(uint64_t seq, uint32_t limit, std::string_view reason);
   void resized();
 
-  /// Until when the pane should not write more, because this client would miss some of
-  /// it; the past when it need not wait.
+  /// The pane should write no more before then, because this client would miss some of it. The
+  /// past when it need not wait.
   base::Instant waits_until() const;
   /// When to call send_some() at the latest; none where nothing is due.
   std::optional<base::Instant> due() const;
@@ -71,7 +71,7 @@ class Attachment {
   uint64_t sent_ = 0;  // place in the pane's output
   base::Instant last_sent_;
 
-  // For what was typed. They wait a moment for the echo, so that the client wakes once.
+  // They confirm what was typed, a moment later: together with the echo the client wakes once.
   std::vector<mux_proto::InputAck> acks_;
   base::Instant first_ack_;
   uint64_t typed_ = 0;

@@ -1,7 +1,6 @@
 #include "peers/brain/brain.h"
 
 #include <poll.h>
-#include <sys/socket.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -12,7 +11,6 @@
 #include "peers/brain/drops.h"
 #include "peers/brain/files.h"
 #include "peers/brain/requests.h"
-#include "peers/brain/shell.h"
 #include "peers/server/version.h"
 #include "platform/os/random.h"
 
@@ -48,7 +46,7 @@ class Waiting {
   void until(std::optional<Instant> time) {
     if (time) time_ = std::min(*time, time_.value_or(*time));
   }
-  /// For something that comes so soon that falling asleep and waking up would take longer.
+  /// Something may come so soon that falling asleep and waking up would take longer.
   void stay_awake_until(Instant time) { awake_until_ = std::max(awake_until_, time); }
   void wait() {
     while (Instant::clock::now() < awake_until_) {
@@ -147,17 +145,14 @@ void Brain::accept_clients() {
   Host& host = *this;
   while (auto socket = place_.listener().accept()) {
     if (!socket->set_blocking(false)) continue;
-    ucred peer{};
-    socklen_t size = sizeof peer;
-    const int number = socket->descriptor().number();
-    if (getsockopt(number, SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 && peer.uid == getuid())
-      follow_login(peer.pid);
     clients_.push_back(std::make_unique<Client>(*std::move(socket), ++last_client_, host));
   }
 }
 
 void Brain::answer(Client& client, mux_proto::Request request) {
   if (is_file_request(request.method)) return files_->ask(client.number(), std::move(request));
+  // Who asks for a terminal through a gateway gets it where somebody sat last.
+  if (!client.login.empty()) session_.login = client.login;
   Answer answer;
   if (request.method == "space.drop") {
     const std::string* action = request.params.find_string("action");

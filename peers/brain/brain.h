@@ -27,7 +27,7 @@ class Brain : private Host {
 
   void run();
 
-  // For other threads and signal handlers.
+  // Other threads and signal handlers may call these two.
   /// Ends all shells and then run().
   void stop() { order(Order::Stop); }
   /// Acts as if a newer brain took over: clients are sent away and come back to the same

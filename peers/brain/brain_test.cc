@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <thread>
 
 #include "base/base64.h"
@@ -19,6 +20,7 @@
 #include "headless/terminal/glass_pane.h"
 #include "headless/terminal/terminal_text.h"
 #include "peers/brain/shell.h"
+#include "platform/os/child.h"
 #include "platform/os/local_brain.h"
 #include "platform/os/network.h"
 #include "testing/temp_folder.h"
@@ -98,7 +100,8 @@ struct BrainTest : testing::Test {
   BrainTest() {
     setenv("HOME", home.path().c_str(), 1);
     setenv("SHELL", "/bin/sh", 1);
-    brain = Brain::start(instance, start_shells({"PS1=> ", "PATH=/usr/bin:/bin", "STY=1.screen"}))
+    brain = Brain::start(instance, start_shells({"PS1=> ", "PATH=/usr/bin:/bin", "STY=1.screen",
+                                                 "SSH_AGENT_PID=1"}))
                 .value();
     thread = std::thread([this] { brain->run(); });
   }
@@ -127,6 +130,55 @@ TEST_F(BrainTest, ClientsShareAShellThatOutlivesThem) {
   first.reset();
   second.type("clear; stty size\n");
   shows(*shown_too, "10 50\n>");
+}
+
+TEST_F(BrainTest, ATerminalOpensWhereItsUserSits) {
+  // A program of its own, with its own environment, that asks for a terminal and tells its pane.
+  constexpr const char* asker = R"py(
+import re, socket, sys
+brain = socket.socket(socket.AF_UNIX)
+brain.connect(sys.argv[1])
+brain.sendall(sys.stdin.buffer.read())
+answer = b''
+while not (pane := re.search(rb'"root_pane":{"pane_id":"(\w+)"', answer)):
+    answer += brain.recv(4096) or sys.exit('no terminal')
+print(pane[1].decode(), end='')
+)py";
+  const std::string question =
+      encode_frame(mux_proto::Hello{mux_proto::ClientHello::create(instance).to_json()}, 0) +
+      encode_frame(mux_proto::Control{mux_proto::encode_control(mux_proto::Request{
+                       .id = 1, .method = "space.create", .params = json::Object{}})},
+                   mux_proto::control_stream);
+  struct Case {
+    const char* name;
+    std::map<std::string, std::string> login;
+    std::string found;
+  };
+  const Case cases[] = {
+      {"a gateway, before anybody came", {}, "[   1]"},
+      {"a login", {{"DISPLAY", ":1"}, {"WAYLAND_DISPLAY", "w"}, {"EDITOR", "ed"}}, "[:1 w  ]"},
+      {"the next one", {{"DISPLAY", ":2"}, {"SSH_AUTH_SOCK", "/agent"}}, "[:2  /agent ]"},
+      {"a gateway", {{"EDITOR", "ed"}}, "[:2  /agent ]"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.name);
+    auto program = platform::start_child({.program = "/usr/bin/python3",
+                                          .arguments = {"-c", asker, brain->socket()},
+                                          .environment = c.login,
+                                          .inherits_environment = false,
+                                          .input = platform::Stream::Pipe,
+                                          .output = platform::Stream::Pipe,
+                                          .error = platform::Stream::Inherited})
+                       .value();
+    ASSERT_TRUE(program.input->write_all(question));
+    program.input.reset();
+    std::string pane(100, '\0');
+    pane.resize(program.output->read(pane).value());
+    Client client;
+    auto shown = client.open(pane);
+    client.type("echo \"[$DISPLAY $WAYLAND_DISPLAY $SSH_AUTH_SOCK $SSH_AGENT_PID]$EDITOR\"\n");
+    shows(*shown, c.found + "\n");
+  }
 }
 
 TEST_F(BrainTest, ItsDeltasLeadToItsState) {

@@ -27,7 +27,7 @@ constexpr std::chrono::seconds farewell_time{2};
 }  // namespace
 
 Client::Client(platform::Socket socket, uint64_t number, Host& host)
-    : socket_(std::move(socket)), number_(number), host_(host) {
+    : login(login_of(socket)), socket_(std::move(socket)), number_(number), host_(host) {
   outbox_.add_bytes(mux_proto::first_line);
 }
 

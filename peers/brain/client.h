@@ -12,6 +12,7 @@
 #include "mux_proto/frame.h"
 #include "mux_proto/hello.h"
 #include "peers/brain/attachment.h"
+#include "peers/brain/login.h"
 #include "peers/brain/outbox.h"
 #include "platform/os/socket.h"
 
@@ -32,6 +33,7 @@ class Client {
   /// The number tells this connection from all others.
   Client(platform::Socket socket, uint64_t number, Host& host);
 
+  const Login login;
   uint64_t number() const { return number_; }
   bool follows_session = false;
 
@@ -42,13 +44,13 @@ class Client {
   /// Takes no more from the client, and leaves when everything is sent. The text is for
   /// the person at the other end.
   void dismiss(std::string_view reason);
-  /// The same because a newer brain takes over: the client comes back for its panes.
+  /// Tells the client that a newer brain takes over, so that it comes back for its panes.
   void dismiss_for_upgrade();
 
   // ---- For the loop ----
 
   const platform::Descriptor& descriptor() const { return socket_.descriptor(); }
-  /// As poll() takes it.
+  /// Flags for poll().
   short wanted_events() const;
   void read(base::Instant now);
   /// Sends what there is, as far as the client takes it.

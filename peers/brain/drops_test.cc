@@ -73,7 +73,7 @@ struct DropsTest : testing::Test {
     }
     return "";
   }
-  /// As soon as the terminal shows it.
+  /// Waits until the terminal shows such a line.
   std::string line_with(std::string_view text) {
     const auto end = std::chrono::steady_clock::now() + 10s;
     while (find_line(text).empty() && std::chrono::steady_clock::now() < end)

@@ -17,7 +17,7 @@ namespace {
 using base::Result;
 using platform::FileInfo;
 
-/// Its text must fit into a message.
+/// So many bytes of a file fit into a message, as text.
 constexpr uint64_t largest_transfer = 16 << 20;
 
 Answer refuse_file(const base::Error& error) {

@@ -38,8 +38,8 @@ std::unexpected<base::Error> refuse_second(std::string_view instance) {
   return base::fail(ErrorKind::Exists, fmt::format("a brain '{}' is running already", instance));
 }
 
-/// Its socket was deleted. It lives on with its shells, and only its user can say whether they
-/// matter.
+/// A brain whose socket was deleted lives on with its shells, and only its user can say whether
+/// they matter.
 std::unexpected<base::Error> refuse_unreachable(const platform::File& lock,
                                                 const platform::BrainPlace& place,
                                                 std::string_view instance) {
@@ -83,7 +83,7 @@ Result<MeetingPlace> MeetingPlace::take(std::string_view instance, const platfor
                       fmt::format("{}: {}", place.private_folders.back(), lock.error().text));
   }
   TRY(take_lock(*lock, place, instance, clock));
-  // For whoever has to end us. A full disk is no reason not to start.
+  // Whoever has to end us reads it there. A full disk is no reason not to start.
   (void)platform::write_all(*lock, fmt::format("{}\n", getpid()));
 
   (void)disk().remove(place.socket);  // listening fails if something is still there

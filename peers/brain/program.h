@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "base/result.h"
+#include "peers/brain/login.h"
 #include "platform/os/descriptor.h"
 #include "platform/os/pseudo_terminal.h"
 
@@ -54,6 +55,6 @@ class Program {
 
 /// Starts what runs in a new pane. An empty folder means the user's own.
 using StartProgram = std::function<base::Result<std::unique_ptr<Program>>(
-    const std::string& folder, platform::TerminalSize size)>;
+    const std::string& folder, platform::TerminalSize size, const Login& login)>;
 
 }  // namespace brain

@@ -120,7 +120,7 @@ bool ReadAhead::wait_for_room() {
   return !stopped_;
 }
 
-/// As read() does it.
+/// Gives what read() does.
 Result<size_t> ReadAhead::gather() {
   std::lock_guard reading(reading_);
   std::unique_lock lock(lock_);

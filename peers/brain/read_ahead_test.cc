@@ -26,7 +26,7 @@ PseudoTerminal start_script(std::string script) {
       .value();
 }
 
-/// As the loop takes it, up to the end of the output or to so many bytes.
+/// Reads as the brain's loop does, up to the end of the output or to so many bytes.
 std::string take(ReadAhead& output, size_t most = std::string::npos) {
   std::string all;
   std::array<char, 10'000> buffer;

@@ -97,7 +97,7 @@ void Screen::color_request(int index, std::function<std::string(parvex::Rgb)> re
   pty_write(reply(changed ? *changed : window_color(index)));
 }
 
-/// As the user's window draws it: `vim` chooses light or dark colours by it.
+/// The colour in which the user's window draws it: `vim` chooses light or dark ones by that.
 parvex::Rgb Screen::window_color(int index) {
   if (!window_) window_ = &palette_of_window();
   const auto slot = static_cast<NamedColor>(index);

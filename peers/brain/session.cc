@@ -79,7 +79,7 @@ base::Result<Session::Created> Session::create_tab(WorkspaceInfo& space,
   if (placement.folder.empty() && !folder.empty() &&
       !platform::disk().info(folder, platform::Links::Follow))
     instead_of = std::exchange(folder, {});
-  std::unique_ptr<Program> program = TRY(start_(folder, size));
+  std::unique_ptr<Program> program = TRY(start_(folder, size, login));
 
   uint32_t number = 1;
   for (const TabInfo& tab : tabs_) {

@@ -20,6 +20,9 @@ class Session {
   /// Without any space: the first client opens one.
   Session(std::string instance_uuid, StartProgram start);
 
+  /// Where new programs start. The brain's own while it is empty.
+  Login login;
+
   const std::string& instance_uuid() const { return instance_uuid_; }
   const std::vector<std::shared_ptr<Pane>>& panes() const { return panes_; }
   const std::vector<headless::WorkspaceInfo>& spaces() const { return spaces_; }

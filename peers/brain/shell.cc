@@ -11,7 +11,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
-#include <sstream>
 
 #include "peers/brain/read_ahead.h"
 #include "platform/os/disk.h"
@@ -27,7 +26,7 @@ using platform::PseudoTerminal;
 /// They tell of the terminal in which the brain was started. Programs would talk to that one, or
 /// draw as only that one can. What a user sets for those terminals is not among them.
 constexpr std::string_view foreign_variables[] = {
-    // Its kind, size, colours and device
+    // That terminal's kind, size, colours and device
     "TERM", "TERMCAP", "TERM_PROGRAM", "TERM_PROGRAM_VERSION", "TERM_SESSION_ID", "LC_TERMINAL",
     "LC_TERMINAL_VERSION", "COLUMNS", "LINES", "COLORTERM", "COLORFGBG", "WINDOWID", "GPG_TTY",
     "SHLVL",
@@ -39,11 +38,6 @@ constexpr std::string_view foreign_variables[] = {
     // Multiplexers, and editors with a terminal in them
     "TMUX", "TMUX_PANE", "STY", "WINDOW", "ZELLIJ", "ZELLIJ_SESSION_NAME", "ZELLIJ_PANE_ID",
     "INSIDE_EMACS", "NVIM", "VIM_TERMINAL"};
-
-/// They change with each login.
-constexpr std::string_view login_variables[] = {"DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY",
-                                                "SSH_AUTH_SOCK", "SSH_AGENT_PID"};
-std::vector<std::string> login;  // as "NAME=value"
 
 std::string folder_of(pid_t process) {
   std::error_code error;
@@ -140,14 +134,10 @@ StartProgram start_shells(std::vector<std::string> environment) {
   environment.push_back("TERM=xterm-256color");
   environment.push_back("COLORTERM=truecolor");
   return [environment = std::move(environment)](
-             const std::string& folder,
-             platform::TerminalSize size) -> Result<std::unique_ptr<Program>> {
+             const std::string& folder, platform::TerminalSize size,
+             const Login& login) -> Result<std::unique_ptr<Program>> {
     std::vector<std::string> variables = environment;
-    for (const std::string& entry : login) {
-      const std::string name = entry.substr(0, entry.find('=') + 1);
-      std::erase_if(variables, [&](const std::string& old) { return old.starts_with(name); });
-      variables.push_back(entry);
-    }
+    move_to_login(variables, login);
     PseudoTerminal terminal =
         TRY(PseudoTerminal::start({.program = shell_path(),
                                    .environment = std::move(variables),
@@ -158,17 +148,6 @@ StartProgram start_shells(std::vector<std::string> environment) {
     auto output = TRY(ReadAhead::create(terminal.descriptor()));
     return std::make_unique<Shell>(std::move(terminal), std::move(end), std::move(output));
   };
-}
-
-void follow_login(pid_t client) {
-  std::vector<std::string> found;
-  std::istringstream all(
-      platform::read_file(fmt::format("/proc/{}/environ", client)).value_or(std::string()));
-  for (std::string entry; std::getline(all, entry, '\0');) {
-    if (std::ranges::count(login_variables, std::string_view(entry).substr(0, entry.find('='))) > 0)
-      found.push_back(entry);
-  }
-  if (!found.empty()) login = std::move(found);
 }
 
 }  // namespace brain

@@ -1,0 +1,20 @@
+// Where a client's user sits: the display and the SSH agent of that login. A brain outlives the
+// login in which it was started.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "platform/os/socket.h"
+
+namespace brain {
+
+/// As "NAME=value". A client without any, such as a gateway, sits nowhere.
+using Login = std::vector<std::string>;
+
+/// The login of the program at the other end. None where that belongs to another user.
+Login login_of(const platform::Socket& client);
+
+/// Puts this login in the place of the one that the environment tells of.
+void move_to_login(std::vector<std::string>& environment, const Login& login);
+
+}  // namespace brain
