@@ -5,7 +5,9 @@ fail() { echo "$me: $*" >&2; exit 1; }
 # step NAME COMMAND...: ends the script where the command fails. The lock stays with the script.
 step() {
   echo "== $1"
-  "${@:2}" 9>&- || fail "failed at: $1"
+  "${@:2}" 9>&- && return
+  [ $? -ne 3 ] || exit 1  # its last line says what to do
+  fail "failed at: $1"
 }
 
 # take_build PRESET: nobody else builds there until this script ends or closes file 9.
