@@ -15,7 +15,7 @@ namespace corvel {
 
 struct DoorAction {
   enum Kind : uint8_t {
-    // Of a row of the list, which is the `index`.
+    // What can be done with a row of the list. The `index` is its number.
     Row,       // opens a terminal there
     Sessions,  // the same for a server over SSH
     Manage,
@@ -58,7 +58,7 @@ struct DoorView {
   struct Confirm {
     headless::PairingInvitation invitation;
   };
-  /// Of a gateway. Others are forgotten on a page of their own.
+  /// Asks whether a gateway is to be forgotten. Other servers have a page for that.
   struct ConfirmForget {
     DoorRow server;
   };
@@ -70,7 +70,7 @@ struct DoorView {
   struct Theme {};
   /// One of server_pages/, with a focus of its own.
   struct Page {};
-  /// Of servers that the user owns. That is a view of its own.
+  /// A view of its own has the settings of the servers that the user owns.
   struct Settings {};
 
   std::variant<List, Unavailable, AddServer, PickingFile, Confirm, ConfirmForget, Rename, Theme,

@@ -21,7 +21,7 @@ struct DoorRow {
   SourceKind source;
   /// What it is called until the user gives it a name.
   std::string address;
-  /// Of a gateway's certificate.
+  /// The fingerprint of a gateway's certificate.
   std::string fingerprint = {};
   /// Terminals can be opened there.
   bool is_paired = true;

@@ -26,7 +26,7 @@ class AccessGuard {
   bool attach_connection(const std::shared_ptr<Connection>& connection, FileAccess files);
   void close_connection();
 
-  /// For good. Calls the hook, then ends the connection.
+  /// Calls the hook, then ends the connection. It can't be taken back.
   void revoke();
   bool is_revoked() const { return revoked_; }
 

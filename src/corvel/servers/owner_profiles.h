@@ -9,12 +9,12 @@
 namespace corvel {
 
 struct OwnerProfileRow {
-  /// Of the route to the server.
+  /// The id of the route to the server.
   std::string id;
   /// The profile's name in the user's SSH configuration, if it has one, and where it leads.
   std::string label;
   std::string instance;
-  /// Of the gateway's certificate, where this client is paired with the server.
+  /// The fingerprint of the gateway's certificate, where this client is paired with the server.
   std::optional<std::string> paired_fingerprint;
 
   bool is_paired() const { return paired_fingerprint.has_value(); }

@@ -20,7 +20,7 @@ struct PairedServer {
   Server server;
   /// What the gateway knows this client by: its key, or at first the invitation's token.
   std::string secret;
-  /// On an address of this machine, paired by the private helper.
+  /// It has an address of this machine, and was paired by the private helper.
   bool is_local = false;
 };
 
@@ -39,7 +39,8 @@ base::Result<> confirm_issued_key(const std::string& config_dir, const Server& s
 base::Result<FolderWatcher> watch_server_list(const std::string& config_dir, const Server& server,
                                               std::shared_ptr<AccessGuard> guard);
 
-/// With its key, its name, its paused tabs and its remembered terminals. Its connections end.
+/// Removes its key, its name, its paused tabs and its remembered terminals, too, and ends its
+/// connections.
 base::Result<> forget_server_record(const std::string& config_dir, std::string_view server_id);
 
 }  // namespace corvel

@@ -22,9 +22,9 @@ class ProfileCancel {
   ProfileCancel(ProfileCancel&&) noexcept;
   ~ProfileCancel();
 
-  /// For whoever waits for the server.
+  /// Stops whoever waits for the server.
   std::stop_token token() const;
-  /// Before something is written.
+  /// To be asked before something is written.
   bool is_cancelled() const;
 
  private:

@@ -25,8 +25,8 @@ base::Result<> replace_profile_login(const std::string& config_dir, const profil
                                      const profile::Entry& replacement,
                                      const std::function<bool()>& cancelled);
 
-/// For a client that its server doesn't know any more: drops the pairing with its key and ends its
-/// connections. Waits up to 10 s for others who write. Gives the profile as it is now.
+/// Drops the pairing with its key and ends its connections, once the server doesn't know this
+/// client any more. Waits up to 10 s for others who write. Gives the profile as it is now.
 base::Result<profile::Entry> drop_pairing(const std::string& config_dir,
                                           const profile::Entry& profile);
 

@@ -45,9 +45,9 @@ class ServerListLock {
   platform::File file_;
 };
 
-/// For a change that the user can repeat.
+/// How long the lock is waited for where the user can repeat the change,
 inline constexpr std::chrono::milliseconds usual_patience{75};
-/// For a key that a gateway has issued: it is lost when it can't be written.
+/// and where a key that a gateway has issued would be lost.
 inline constexpr std::chrono::milliseconds patience_for_keys{10'000};
 
 base::Result<ServerListLock> lock_server_list(

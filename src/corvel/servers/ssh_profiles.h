@@ -23,7 +23,7 @@ std::unexpected<base::Error> ssh_profile_changed();
 
 // ---- Checks ----
 
-/// Before every connection as the owner.
+/// Every connection as the owner begins with it.
 base::Result<> validate_owner_target(const profile::Address& route);
 /// The name of a host in the user's SSH configuration.
 base::Result<> validate_profile_alias(std::string_view alias);
@@ -69,7 +69,7 @@ base::Result<> store_pairing(const std::string& config_dir, const profile::Entry
                              const profile::Pair& gateway, std::string_view token,
                              const std::function<bool()>& cancelled);
 
-/// With all that the client keeps about the server. Its connections end.
+/// Removes all that the client keeps about the server, and ends its connections.
 base::Result<> forget_management_profile(const std::string& config_dir,
                                          const profile::Entry& entry);
 

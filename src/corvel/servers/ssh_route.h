@@ -25,14 +25,15 @@ struct SshRoute {
   bool is_paired() const { return entry.pair == gateway; }
 };
 
-/// To a gateway that this client is paired with.
+/// The way to a gateway that this client is paired with.
 base::Result<SshRoute> find_ssh_route(const std::string& config_dir, std::string_view route_id);
 
 /// "login@host:22"
 std::string ssh_target_destination(const profile::SshTarget& target);
 /// "login@host:22 · main:7000"
 std::string format_ssh_destination(const profile::Address& route);
-/// The same for the same way to the same gateway; none where a path in it is no text.
+/// Two routes with the same digest lead the same way to the same gateway. None where a path in the
+/// route is no text.
 std::optional<base::Sha256> route_identity_digest(const SshRoute& route);
 
 /// The key to show to the gateway. An error when the saved profile is another one by now.

@@ -25,7 +25,7 @@ class DoorPage {
   std::string notice;
   /// The name that a server gets.
   vantor::TextEntry name;
-  /// For as long as the page is open.
+  /// Goes on for as long as the page is open.
   vantor::TaskHandle<void> work;
   const vantor::ScrollHandle& scroll() const { return scroll_; }
 

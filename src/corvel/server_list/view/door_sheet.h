@@ -17,7 +17,7 @@ struct DoorSheet {
   vantor::Div& header(const OpenPage& page) const;
   vantor::Div& footer(bool draws_title) const;
 
-  /// In place of the rows where there are none.
+  /// Takes the place of the rows where there are none.
   vantor::Div& empty_list() const;
   vantor::AnyElement add_server() const;
   vantor::AnyElement picking_file() const;

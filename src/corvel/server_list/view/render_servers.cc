@@ -1,4 +1,4 @@
-// What is seen.
+// What the servers window shows.
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -54,8 +54,8 @@ AnyElement ServersView::render(Window& window, Context& cx) {
 
 // ---- What the elements do ----
 
-/// `operation` is for the page that is being drawn: a click on it after another one has come does
-/// nothing.
+/// `operation` belongs to the page that is being drawn: a click on it after another one has come
+/// does nothing.
 template <class Operation>
 auto ServersView::on_this_page(Operation operation, Context& cx) const {
   return [view = cx.weak(), revision = door_.revision(), operation = std::move(operation)](

@@ -69,10 +69,10 @@ class ServersView {
 
   // ---- Keys ----
 
-  /// Before a field has them.
+  /// Sees each key before a field has it.
   void capture_key(const vantor::KeyPress& press, Window& window, Context& cx);
   void on_key_down(const vantor::KeyPress& press, Window& window, Context& cx);
-  /// From the list. Whoever does something else there goes on with that.
+  /// Only the list leads to the page of tones.
   void choose_theme(Window& window, Context& cx);
   bool press_key(const vantor::KeyPress& press, Window& window, Context& cx);
   bool press_list_key(const vantor::KeyPress& press, Window& window, Context& cx);
@@ -97,7 +97,7 @@ class ServersView {
   void paste_invitation(Window& window, Context& cx);
   void open_qr_file(Window& window, Context& cx);
   void open_ssh_form(Window& window, Context& cx);
-  /// On a page.
+  /// Opens a page that shows how it goes.
   void run(AdminRequest request, Window& window, Context& cx);
   void leave_page(Window& window, Context& cx);
 
@@ -126,9 +126,9 @@ class ServersView {
   /// The focus has moved, and the next frame shows where it is.
   bool seeks_focus_ = false;
   DoorPage door_;
-  /// Those over SSH. Its focus is that of the whole window.
+  /// The pages about servers over SSH. Their focus is that of the whole window.
   ServerPages<ServersView> pages_;
-  /// Of the servers that the user owns, while they are in front.
+  /// The settings of the servers that the user owns, while they are in front.
   std::optional<vantor::Entity<HeadlessView>> settings_;
 };
 

@@ -60,7 +60,7 @@ class ServersWindow : public testing::Test {
   void copy(std::string text) {
     shown_->platform->clipboard = vantor::ClipboardItem::from_text(std::move(text));
   }
-  /// In the middle of the text.
+  /// A point inside the text.
   vantor::Point place_of(std::string_view text) {
     const std::string scene = seen();
     const size_t line = scene.rfind("text ", scene.find(text));
