@@ -128,12 +128,19 @@ std::string explain_helper_refusal(std::string_view refusal, std::string_view op
       {"Headless lacks Corvel owner and update capabilities",
        "Gateway не поддерживает управление из Corvel."},
   };
-  const auto* found = std::ranges::find(known, refusal, &Known::refusal);
-  if (found == std::end(known)) return std::string(refusal);
-  if (op == "stage")
-    return fmt::format("Проверка текущей или новой сборки Headless: {}", found->hint);
-  if (op == "install" && release) return fmt::format("Headless {}: {}", *release, found->hint);
-  return fmt::format("Установленный Headless: {}", found->hint);
+  constexpr std::string_view missing_library = "Missing library for Gateway: ";
+  std::string hint;
+  if (refusal.starts_with(missing_library)) {
+    hint = fmt::format("на сервере нет библиотеки {}. Установите там её пакет.",
+                       refusal.substr(missing_library.size()));
+  } else {
+    const auto* found = std::ranges::find(known, refusal, &Known::refusal);
+    if (found == std::end(known)) return std::string(refusal);
+    hint = found->hint;
+  }
+  if (op == "stage") return "Проверка текущей или новой сборки Headless: " + hint;
+  if (op == "install" && release) return fmt::format("Headless {}: {}", *release, hint);
+  return "Установленный Headless: " + hint;
 }
 
 }  // namespace corvel

@@ -162,12 +162,22 @@ TEST_F(ServerPrograms, AreNotToBeHeardBesideAChattyShell) {
 TEST_F(ServerPrograms, RunAManagedGatewayOnlyWithItsChecksums) {
   server->signal_gateway("KILL");
   EXPECT_EQ(summary(), "Existing unmanaged installation, not on PATH; gateway 0.6.0");
-  server->run(R"(cd .local/bin
-mv ondrel-gateway good
-printf '#!/bin/sh\nprintf "version \\140GLIBC_2.99\\047 not found" >&2; exit 1\n' >ondrel-gateway
-chmod 700 ondrel-gateway)");
-  EXPECT_EQ(summary(),
-            "Установленный Headless: загрузчик Linux не нашёл требуемую версию glibc для Gateway.");
+  server->run("mv .local/bin/ondrel-gateway .local/bin/good");
+  struct Loader {
+    std::string error, text;
+  };
+  const Loader loaders[] = {
+      {R"(version \\140GLIBC_2.99\\047 not found)",
+       "загрузчик Linux не нашёл требуемую версию glibc для Gateway."},
+      {"ondrel-gateway: error while loading shared libraries: libfmt.so.9: cannot open shared "
+       "object file: No such file or directory",
+       "на сервере нет библиотеки libfmt.so.9. Установите там её пакет."},
+  };
+  for (const Loader& loader : loaders) {
+    server->run("cd .local/bin; printf '#!/bin/sh\nprintf \"" + loader.error +
+                "\" >&2; exit 1\n' >ondrel-gateway; chmod 700 ondrel-gateway");
+    EXPECT_EQ(summary(), "Установленный Headless: " + loader.text);
+  }
   server->run("mv .local/bin/good .local/bin/ondrel-gateway");
   server->run(R"(set -e
 umask 077

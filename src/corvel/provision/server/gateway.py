@@ -68,6 +68,8 @@ def ask_capabilities(gateway):
         raise Refused("Missing Linux loader for Gateway")
     is_old = ended.returncode and re.search(b"version .GLIBC_[0-9.]+. not found", ended.stderr)
     check(not is_old, "Required glibc version not found for Gateway")
+    missing = re.search(b"loading shared libraries: ([a-zA-Z0-9_.+-]+):", ended.stderr)
+    check(not missing, "Missing library for Gateway: %s" % (missing and missing.group(1).decode()))
     check(ended.returncode == 0, "Incompatible gateway, Linux loader or libc")
     return ended.stdout.decode().strip()
 
