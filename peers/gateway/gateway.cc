@@ -45,6 +45,7 @@ struct Gateway::State {
   void run();
   void receive(platform::Socket socket);
   void end_expired();
+  std::optional<std::string> answer_owner(std::string_view request) const;
 
   House house;
   std::string fingerprint;
@@ -106,6 +107,13 @@ void Gateway::State::receive(platform::Socket socket) {
   house.visitors.remove(visitor);
 }
 
+std::optional<std::string> Gateway::State::answer_owner(std::string_view request) const {
+  if (request != "quiet") return desk->answer(request);
+  // For the program that installs releases: for how many seconds nobody has typed.
+  const auto quiet = base::Instant::clock::now() - house.last_input.load();
+  return std::to_string(std::chrono::duration_cast<std::chrono::seconds>(quiet).count());
+}
+
 Gateway::Gateway(std::unique_ptr<State> state) : state_(std::move(state)) {}
 Gateway::~Gateway() = default;
 
@@ -126,13 +134,17 @@ Result<std::unique_ptr<Gateway>> Gateway::start(Options options) {
   if (!state->house.options.control_socket.empty()) {
     state->control.emplace(TRY(ControlSocket::open(
         state->house.options.control_socket,
-        [&desk = *state->desk](std::string_view request) { return desk.answer(request); })));
+        [&state = *state](std::string_view request) { return state.answer_owner(request); })));
   }
   return std::unique_ptr<Gateway>(new Gateway(std::move(state)));
 }
 
 platform::SocketAddress Gateway::address() const {
   return state_->listener.address().value();
+}
+
+base::Instant Gateway::last_input() const {
+  return state_->house.last_input;
 }
 
 const std::string& Gateway::fingerprint() const {

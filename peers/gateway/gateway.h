@@ -18,6 +18,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/instant.h"
 #include "base/result.h"
 #include "headless/records/gateway.h"
 #include "platform/os/socket.h"
@@ -75,6 +76,8 @@ class Gateway {
   std::optional<AskedDevice> answer(Answer answer, std::chrono::milliseconds patience = {});
   /// Cuts a device off and forgets its key; false where none has this id.
   bool revoke(std::string_view device_id);
+  /// When somebody has last typed or asked for something; at first the gateway's start.
+  base::Instant last_input() const;
 
  private:
   struct State;

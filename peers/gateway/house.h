@@ -1,5 +1,6 @@
 // What all clients of a gateway share, what the gateway knows of each, and what its owner has set.
 #pragma once
+#include <atomic>
 #include <condition_variable>
 #include <list>
 #include <memory>
@@ -77,6 +78,8 @@ struct House {
 
   const Options options;
   const platform::TlsIdentity identity;
+  /// By anybody, or the gateway's start.
+  std::atomic<base::Instant> last_input = base::Instant::clock::now();
 
   std::mutex lock;
   /// Somebody has come, asked or gone.

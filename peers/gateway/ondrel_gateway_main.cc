@@ -14,12 +14,18 @@
 //   ondrel-gateway --instance NAME --config-dir FOLDER run --bind 127.0.0.1 --port PORT
 //                  --auto-start-mux --update-mode silent
 //
+// Installed by a client (ONDREL_MANAGED=1) it installs newer releases when nobody has typed for ten
+// minutes, unless its mode of updates is "ask" or "off". ONDREL_UPDATE_MODE comes before the
+// argument; for tests, ONDREL_UPDATE_QUIET_TIME has other seconds.
+//
 // Its owner's requests arrive at the socket, in no newer version than that of --owner. Called in
 // another way, it is the program that clients run over SSH:
 //
 //   ondrel-gateway --corvel-capabilities   tells its version
 //   ondrel-gateway owner                   reads a request, asks the gateway that runs, and prints
 //                                          the reply; fails without a word where there is none
+//
+// Its own updates call it with "update" and "unpack" (updates.h).
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -35,13 +41,12 @@
 #include "headless/mux/local_mux.h"
 #include "peers/gateway/control_socket.h"
 #include "peers/gateway/gateway.h"
+#include "peers/gateway/start_mux.h"
+#include "peers/gateway/updates.h"
 #include "peers/server/version.h"
-#include "platform/os/child.h"
 #include "platform/os/disk.h"
 #include "platform/os/environment.h"
-#include "platform/os/path.h"
 #include "platform/os/process_setup.h"
-#include "platform/os/program.h"
 
 namespace {
 
@@ -67,6 +72,7 @@ struct Arguments {
   gateway::Options options;
   bool is_service = false;
   bool starts_mux = false;
+  std::string update_mode = "off";
 };
 
 std::optional<Arguments> read_arguments(std::span<char*> given) {
@@ -103,9 +109,10 @@ std::optional<Arguments> read_arguments(std::span<char*> given) {
       auto port = base::decimal<uint16_t>(value);
       if (!port) return std::nullopt;
       options.port = *port;
-    } else if (name == "--bind" || name == "--update-mode") {
-      // There is one address here, and releases stay where they are.
-      if (value != (name == "--bind" ? "127.0.0.1" : "silent")) return std::nullopt;
+    } else if (name == "--bind") {
+      if (value != "127.0.0.1") return std::nullopt;  // there is one address here
+    } else if (name == "--update-mode") {
+      arguments.update_mode = std::move(value);
     } else if (name == "--machine") {
       auto machine = read_machine(value);
       if (!machine) return std::nullopt;
@@ -114,6 +121,11 @@ std::optional<Arguments> read_arguments(std::span<char*> given) {
       return std::nullopt;
     }
   }
+  if (auto mode = platform::environment_variable("ONDREL_UPDATE_MODE"))
+    arguments.update_mode = *std::move(mode);
+  constexpr std::string_view update_modes[] = {"silent", "ask", "off"};
+  if (std::ranges::find(update_modes, arguments.update_mode) == std::end(update_modes))
+    return std::nullopt;
   if (options.control_socket.empty() && platform::disk().info(gateway::runtime_folder())) {
     options.control_socket =
         gateway::control_socket_path(options.instance.empty() ? "main" : options.instance);
@@ -121,15 +133,23 @@ std::optional<Arguments> read_arguments(std::span<char*> given) {
   return arguments;
 }
 
-/// The brain that was installed with us, or the one that runs already.
-base::Result<> start_mux(const std::string& instance) {
-  const std::string self = TRY(platform::program_path());
-  platform::Child mux = TRY(platform::start_child(
-      {.program = platform::join_path(*platform::parent_path(self), "ondrel-mux"),
-       .arguments = {"--instance", instance, "--background"},
-       .error = platform::Stream::Inherited}));
-  if (TRY(mux.wait()) == 0) return {};
-  return base::fail(base::ErrorKind::Other, "the mux doesn't start");
+/// Only an installation of a client has an inbox.
+std::optional<gateway::Updates> start_updates(const Gateway& gateway,
+                                              const gateway::Options& installation,
+                                              std::string_view mode) {
+  if (mode != "silent" || platform::environment_variable("ONDREL_MANAGED") != "1") return {};
+  gateway::Updates::Options options{.instance = installation.instance,
+                                    .port = gateway.address().port,
+                                    .root = installation.folder + "/..",
+                                    .last_input = [&] { return gateway.last_input(); }};
+  const std::string other_time =
+      platform::environment_variable("ONDREL_UPDATE_QUIET_TIME").value_or("");
+  if (auto seconds = base::decimal<uint32_t>(other_time))
+    options.quiet_time = std::chrono::seconds(*seconds);
+  auto updates = gateway::Updates::start(std::move(options));
+  if (updates) return *std::move(updates);
+  fmt::print(stderr, "ondrel-gateway: there are no updates: {}\n", updates.error().text);
+  return {};
 }
 
 /// Carries one request of the owner to the gateway that runs.
@@ -171,7 +191,10 @@ void obey(Gateway& gateway, std::string_view order) {
 
 int main(int argc, char** argv) {
   platform::set_up_process();
-  const std::string_view order = argc == 2 ? argv[1] : "";
+  const std::string_view first = argc > 1 ? argv[1] : "";
+  if (first == "update") return gateway::run_update({argv + 2, argv + argc});
+  if (first == "unpack" && argc == 4) return gateway::unpack_release(argv[2], argv[3]);
+  const std::string_view order = argc == 2 ? first : "";
   if (order == "owner") return ask_as_owner();
   if (order == "--corvel-capabilities") {
     tell("ondrel-managed-v1 {}", server::version());
@@ -190,7 +213,7 @@ int main(int argc, char** argv) {
   gateway::Options& options = arguments->options;
   if (arguments->starts_mux) {
     // Before the owner can ask: whoever waits for a healthy start takes the first answer.
-    if (auto started = start_mux(options.instance); !started) {
+    if (auto started = gateway::start_mux(options.instance); !started) {
       fmt::print(stderr, "ondrel-gateway: {}\n", started.error().text);
       return 1;
     }
@@ -202,7 +225,7 @@ int main(int argc, char** argv) {
     tell("{} ({}, {}) asks to be let in: allow or refuse?", device.id, device.name,
          device.platform);
   };
-  auto gateway = Gateway::start(std::move(options));
+  auto gateway = Gateway::start(options);
   if (!gateway) {
     fmt::print(stderr, "ondrel-gateway: {}\n", gateway.error().text);
     return 1;
@@ -210,6 +233,7 @@ int main(int argc, char** argv) {
   tell("the gateway listens at {}, its certificate is {}", (*gateway)->address().text(),
        (*gateway)->fingerprint());
   if (arguments->is_service) {
+    const auto updates = start_updates(**gateway, options, arguments->update_mode);
     int signal = 0;
     sigwait(&end, &signal);
     return 0;

@@ -2,10 +2,13 @@
 
 #include <poll.h>
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <string>
 #include <vector>
+
+#include "mux_proto/frame.h"
 
 namespace gateway {
 
@@ -20,8 +23,9 @@ constexpr std::chrono::seconds farewell_time{1};
 
 class Relay {
  public:
-  Relay(WebSocket& client, const platform::Socket& brain, const platform::Wake& stop)
-      : client_(client), brain_(brain), stop_(stop), buffer_(read_size) {}
+  Relay(WebSocket& client, const platform::Socket& brain, const platform::Wake& stop,
+        std::atomic<base::Instant>& last_input)
+      : client_(client), brain_(brain), stop_(stop), last_input_(last_input), buffer_(read_size) {}
 
   void run() {
     while (to_brain() && to_client() && wait()) continue;
@@ -36,6 +40,8 @@ class Relay {
   WebSocket& client_;
   const platform::Socket& brain_;
   const platform::Wake& stop_;
+  std::atomic<base::Instant>& last_input_;
+  InputWatch watch_;
   std::vector<char> buffer_;
   /// What the brain hasn't taken yet, from `taken_` on.
   std::string typed_;
@@ -55,6 +61,7 @@ bool Relay::to_brain() {
     if (!message || (*message && (*message)->kind != WebSocket::Binary)) return false;
     if (!*message) return true;
     typed_ = std::move((*message)->bytes);
+    if (watch_.sees_input(typed_)) last_input_ = base::Instant::clock::now();
     taken_ = 0;
   }
   while (taken_ < typed_.size()) {
@@ -99,9 +106,35 @@ bool Relay::wait() {
 
 }  // namespace
 
-void relay(WebSocket client, const platform::Socket& brain, const platform::Wake& stop) {
+bool InputWatch::sees_input(std::string_view bytes) {
+  constexpr std::array kinds_of_input = {mux_proto::kind_of<mux_proto::Input>(),
+                                         mux_proto::kind_of<mux_proto::Text>(),
+                                         mux_proto::kind_of<mux_proto::Control>()};
+  bool has_input = false;
+  while (!bytes.empty()) {
+    if (body_left_ == 0) {
+      const std::string_view part = bytes.substr(0, mux_proto::header_size - header_.size());
+      header_ += part;
+      bytes.remove_prefix(part.size());
+      const auto frame = mux_proto::read_header(header_);
+      if (!frame) break;
+      header_.clear();
+      body_left_ = frame->length;
+      is_input_ = std::ranges::find(kinds_of_input, frame->kind) != kinds_of_input.end();
+    } else {
+      const size_t count = std::min(body_left_, bytes.size());
+      bytes.remove_prefix(count);
+      body_left_ -= count;
+    }
+    has_input |= is_input_;
+  }
+  return has_input;
+}
+
+void relay(WebSocket client, const platform::Socket& brain, const platform::Wake& stop,
+           std::atomic<base::Instant>& last_input) {
   if (!brain.set_blocking(false)) return;
-  Relay(client, brain, stop).run();
+  Relay(client, brain, stop, last_input).run();
   brain.shut_down();
   client.finish({base::Instant::clock::now() + farewell_time, &stop});
 }

@@ -6,6 +6,7 @@
 #include <array>
 #include <thread>
 
+#include "mux_proto/frame.h"
 #include "platform/web/testing/connected_pair.h"
 
 namespace gateway {
@@ -17,9 +18,11 @@ TEST(Relay, WhatCameAlongWithALongMessageDoesNotWaitForTheNextOne) {
   const platform::Socket near{platform::Descriptor(ends[0])};
   const platform::Socket brain{platform::Descriptor(ends[1])};
   const platform::Wake stop = platform::Wake::create().value();
+  std::atomic<base::Instant> last_input = base::Instant::max();
   auto [client, server] = platform::websocket_pair();
-  std::jthread relaying(
-      [&, server = std::move(server)]() mutable { relay(std::move(server), near, stop); });
+  std::jthread relaying([&, server = std::move(server)]() mutable {
+    relay(std::move(server), near, stop, last_input);
+  });
 
   // More than the brain takes at once.
   const std::string paste(1 << 20, 'p'), key = "k";
@@ -37,6 +40,28 @@ TEST(Relay, WhatCameAlongWithALongMessageDoesNotWaitForTheNextOne) {
   }
   EXPECT_TRUE(got == paste + key);
   stop.set();
+}
+
+TEST(InputWatch, KnowsWhatAPersonDoesHoweverTheBytesAreCut) {
+  using namespace mux_proto;
+  struct Case {
+    Message message;
+    bool is_input;
+  };
+  const Case cases[] = {{Input{1, "ls"}, true}, {Ping{"!!!!!!!!!!"}, false},
+                        {Credit{100}, false},   {Text{2, 0, "a"}, true},
+                        {Resize{}, false},      {Pong{}, false},
+                        {Control{"{}"}, true},  {Resume{}, false}};
+  for (size_t piece : {1, 4, 9, 10, 1000}) {
+    InputWatch watch;
+    for (const Case& c : cases) {
+      const std::string frame = encode_frame(c.message, first_pane_stream);
+      bool has_input = false;
+      for (size_t at = 0; at < frame.size(); at += piece)
+        has_input |= watch.sees_input(std::string_view(frame).substr(at, piece));
+      EXPECT_EQ(has_input, c.is_input) << c.message.index() << " in pieces of " << piece;
+    }
+  }
 }
 
 }  // namespace

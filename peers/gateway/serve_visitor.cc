@@ -204,7 +204,7 @@ Result<> Conversation::join(const std::string& instance, const json::Value& read
   auto brain = headless::connect_local_mux(instance);
   if (!brain) return say(missing);
   TRY(say(ready));
-  relay(std::move(socket_), brain->socket, visitor_.news);
+  relay(std::move(socket_), brain->socket, visitor_.news, house_.last_input);
   return {};
 }
 

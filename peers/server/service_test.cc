@@ -14,6 +14,7 @@
 #include "corvel/provision/run_on_server.h"
 #include "corvel/provision/server_programs.h"
 #include "corvel/provision/service_operations.h"
+#include "peers/gateway/testing/typist.h"
 #include "peers/server/testing/headless_host.h"
 #include "peers/server/testing/test_release.h"
 #include "platform/os/network.h"
@@ -130,8 +131,8 @@ class ServiceTest : public testing::Test {
   std::string send(const Delivery& delivery) {
     return ask(corvel::admin_program(), delivery.request, delivery.body);
   }
-  TestRelease release(const std::string& version) const {
-    return make_release(version, releases_.path());
+  TestRelease release(const std::string& version, const std::string& change = "") const {
+    return make_release(version, releases_.path(), change);
   }
   void install() {
     ASSERT_EQ(ask(corvel::persistence_program(), request("persistence")), "");
@@ -153,6 +154,50 @@ class ServiceTest : public testing::Test {
   void await_gateway() {
     host_->run(
         "until [ -S $XDG_RUNTIME_DIR/ondrel-gateway/main/control.sock ]; do sleep 0.1; done");
+  }
+
+  // ---- Updates ----
+
+  /// For services that are started later.
+  void install_updates_after(std::chrono::seconds quiet_time) {
+    ASSERT_EQ(ask(corvel::persistence_program(), request("persistence")), "");
+    host_->run("systemctl --user set-environment ONDREL_UPDATE_QUIET_TIME=" +
+               std::to_string(quiet_time.count()));
+  }
+  /// The line of the log that tells what has become of it, once that is over.
+  std::string outcome(const std::string& version) {
+    const std::string find =
+        "grep -s ' " + version + " is ' " + root + "update.log | grep -v 'somebody types'";
+    std::string line = host_->run("until " + find + " >/dev/null && [ ! -e " + root +
+                                  ".lock ]; do sleep 0.1; done; " + find);
+    return line.substr(std::min(line.find(version), line.size()));
+  }
+  /// A client that the gateway lets in.
+  gateway::TestDevice pair() {
+    inspect();
+    auto ask_owner = [this](json::Object action) {
+      const json::Object asked{
+          {"version", 1}, {"instance", "main"}, {"boot", boot()}, {"action", std::move(action)}};
+      return json::parse(host_->run("echo '" + json::write(asked) + "' | " + root +
+                                    "current/bin/ondrel-gateway owner"))
+          .value();
+    };
+    gateway::TestDevice device{.address = "127.0.0.1:" + std::to_string(port_)};
+    const std::string id = device.access.device.id;
+    device.access.pin = *result_.find("details")->find("live")->find_string("fingerprint");
+    device.access.token = *ask_owner({{"action", "invite"}, {"id", id}}).find_string("invitation");
+    headless::GatewayAdmission admission{
+        .confirm_owner = [&](const std::string& nonce) -> base::Result<> {
+          ask_owner({{"action", "pair"}, {"id", id}, {"nonce", nonce}, {"read", true}});
+          return {};
+        },
+        .save_key = [&](const std::string& key) -> base::Result<> {
+          device.access.token = key;
+          return {};
+        }};
+    auto link = open_gateway_link(device.address, device.access, admission, nullptr);
+    EXPECT_TRUE(link) << link.error().text;
+    return device;
   }
 
   /// All that the account has, with its size.
@@ -334,6 +379,97 @@ TEST_F(ServiceTest, ANewerReleaseWaitsInTheInboxOnce) {
             "bin/ondrel-mux\n");
 }
 
+TEST_F(ServiceTest, InstallsANewerReleaseWhileNobodyTypesAndTheTerminalsLiveOn) {
+  using base::Instant;
+  constexpr std::chrono::seconds quiet_time{5};
+  install_updates_after(quiet_time);
+  install();
+  const gateway::TestDevice device = pair();
+  gateway::Typist typist(device);
+  typist.connect();
+  typist.type("stty -echo; cat >typed\n");
+  const std::string mux = host_->run("pidof ondrel-mux");
+  const std::string first = host_->run("readlink " + root + "current");
+
+  int lines = 0;
+  Instant::duration longest_pause{};
+  std::jthread typing([&](const std::stop_token& stop) {
+    for (Instant last = Instant::clock::now(); !stop.stop_requested();) {
+      typist.type_up_to(lines += 10);
+      const Instant now = Instant::clock::now();
+      longest_pause = std::max(longest_pause, now - std::exchange(last, now));
+    }
+  });
+  ASSERT_EQ(send(deliver("stage", release("0.6.1"))), "");
+  std::this_thread::sleep_for(3 * quiet_time);
+  const bool is_old = host_->run("readlink " + root + "current") == first;
+  typing.request_stop();
+  typing.join();
+  EXPECT_TRUE(is_old || longest_pause >= quiet_time) << "somebody typed";
+
+  EXPECT_EQ(outcome("0.6.1"),
+            "0.6.1 is installed; the terminals stay with the mux that has them\n");
+  inspect();
+  EXPECT_EQ(summary(), "Preview, autostart on; gateway 0.6.1, mux 0.6.1 on disk");
+  EXPECT_EQ(managed("phase"), "mux-deferred");
+  EXPECT_EQ(managed("queued"), "");
+  EXPECT_EQ(host_->run("pidof ondrel-mux"), mux);
+  typist.connect();
+  typist.type_up_to(lines + 10);
+  const std::string last = std::to_string(lines + 9);
+  EXPECT_EQ(
+      host_->run("until grep -qx " + last + " typed; do sleep 0.1; done; sort typed | uniq -d"),
+      "");
+
+  // The new mux comes with the next start of the machine.
+  host_->power_off();
+  host_->power_on();
+  host_->run("until grep -q installed " + root + "update-state; do sleep 0.1; done");
+}
+
+TEST_F(ServiceTest, KeepsItsVersionWhereANewerOneIsForgedOrDoesNotWork) {
+  install_updates_after(std::chrono::seconds(1));
+  install();
+  const std::string mux = host_->run("pidof ondrel-mux");
+
+  TestRelease damaged = release("0.6.1");
+  damaged.signed_files.archive[1000] ^= 1;
+  const testing::TempFolder elsewhere;
+  TestRelease foreign = make_release("0.6.1", elsewhere.path());
+  foreign.signed_files.preview_key = damaged.signed_files.preview_key;
+  // It tells its version, and does nothing else.
+  const TestRelease broken =
+      release("0.6.2", "sed -i s/--auto-start-mux/--auto-start-xxx/ ondrel-gateway");
+  struct Case {
+    const TestRelease& release;
+    std::string outcome, phase, blocked;
+  };
+  const Case cases[] = {
+      {damaged, "its archive is not the one that was signed", "refused", ""},
+      {foreign, "its signature is not that of the pinned key", "refused", ""},
+      {broken,
+       "it does not work here: Gateway readiness or compatible live mux not confirmed; inspect "
+       "service state",
+       "rolled-back", "0.6.2"},
+  };
+  for (const Case& c : cases) {
+    const std::string& version = c.release.signed_files.version;
+    host_->run("rm -f " + root + "update.log");
+    ASSERT_EQ(send(deliver("stage", c.release)), "");
+    EXPECT_EQ(outcome(version), version + " is not installed: " + c.outcome + "\n");
+    inspect();
+    EXPECT_TRUE(runs());
+    EXPECT_EQ(summary(), "Preview, autostart on; gateway 0.6.0, mux 0.6.0 on disk");
+    EXPECT_EQ(managed("phase"), c.phase);
+    EXPECT_EQ(managed("blocked"), c.blocked);
+    EXPECT_EQ(managed("queued"), "");
+    EXPECT_EQ(host_->run("pidof ondrel-mux"), mux);
+  }
+
+  ASSERT_EQ(send(deliver("stage", release("0.6.3"))), "");
+  EXPECT_EQ(outcome("0.6.3"), "0.6.3 is installed\n") << "with its mux: there are no terminals";
+}
+
 TEST_F(ServiceTest, AnUploadThatBreaksOffLeavesNothing) {
   install();
   const Delivery newer = deliver("stage", release("0.6.1"));
@@ -401,10 +537,12 @@ TEST_F(ServiceTest, AnUpdateThatAPowerCutInterruptedIsTakenBack) {
   inspect();
   EXPECT_TRUE(runs());
   EXPECT_EQ(summary(), "Preview, autostart on; gateway 0.6.0, mux 0.6.0 on disk");
-  EXPECT_EQ(managed("phase"), "rollback");
+  host_->run("while [ -e " + root + ".lock ]; do sleep 0.1; done");
+  inspect();
+  EXPECT_EQ(managed("phase"), "rolled-back");
 
   // What nobody can explain keeps the service down.
-  host_->run("touch " + root + ".lock/other");
+  host_->run("mkdir -m 700 " + root + ".lock; touch " + root + ".lock/other");
   host_->power_off();
   host_->power_on();
   const std::string log = "journalctl --user -b -u ondrel-headless-main";

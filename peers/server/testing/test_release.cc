@@ -9,15 +9,28 @@
 #include "platform/os/child.h"
 #include "platform/os/path.h"
 #include "platform/os/program.h"
+#include "testing/temp_folder.h"
 
 namespace server {
 
-TestRelease make_release(const std::string& version, const std::string& folder) {
+TestRelease make_release(const std::string& version, const std::string& folder,
+                         const std::string& change) {
   const std::string here = platform::program_path().value();
-  auto script = platform::start_child(
-      {.program = MAKE_RELEASE,
-       .arguments = {version, folder, std::string(*platform::parent_path(here))},
-       .error = platform::Stream::Inherited});
+  std::string programs(*platform::parent_path(here));
+  testing::TempFolder changed;
+  if (!change.empty()) {
+    auto changing = platform::start_child(
+        {.program = "/bin/sh",
+         .arguments = {"-ec", "cp \"$1/ondrel-gateway\" \"$1/brain\" . && " + change, "sh",
+                       programs},
+         .folder = changed.path(),
+         .error = platform::Stream::Inherited});
+    if (!changing || changing->wait() != 0) base::fatal("the programs can't be changed");
+    programs = changed.path();
+  }
+  auto script = platform::start_child({.program = MAKE_RELEASE,
+                                       .arguments = {version, folder, programs},
+                                       .error = platform::Stream::Inherited});
   if (!script || script->wait() != 0) base::fatal("there is no release {}", version);
 
   utsname machine{};

@@ -15,7 +15,9 @@ struct TestRelease {
   std::string mux;
 };
 
-/// All of a folder have the same key.
-TestRelease make_release(const std::string& version, const std::string& folder);
+/// All of a folder have the same key. The command, if there is one, changes "ondrel-gateway" and
+/// "brain" in its working folder before.
+TestRelease make_release(const std::string& version, const std::string& folder,
+                         const std::string& change = "");
 
 }  // namespace server

@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
-# Cuts the power after each file operation of an installation, a delivery and a boot recovery, and
-# looks at what the next start finds. The pieces run here as they are; only the service manager and
+# Cuts the power after each file operation of an installation, a delivery, an update and a boot
+# recovery, and looks at what the next start finds. The pieces run here as they are; only the service manager and
 # the way to the home folder, which has to be safe from "/" on, are this test's own.
-import hashlib, json, os, shutil, sys, tempfile, unittest
+import hashlib, json, os, shutil, sys, tempfile, types, unittest
 
 HERE = os.path.dirname(os.path.abspath(__file__))
 OLD, NEW, NONCE = "a" * 64, "b" * 64, "c" * 64
@@ -135,15 +135,20 @@ class PowerCut(unittest.TestCase):
         return [digest(folder + name) for name in ("ondrel-gateway", "ondrel-mux")]
 
 
+    def make_unit(self, program):
+        unit = self.units + "/ondrel-headless-main.service"
+        write(unit, "the unit")
+        shown = "FragmentPath=%s\nDropInPaths=\nNeedDaemonReload=no\n" % unit
+        program["run"] = lambda *arguments, **options: shown.encode()
+        return unit
+
+
 class Recovery(PowerCut):
     def setUp(self):
         super().setUp()
         self.program = load("base", "gateway", "recover")
         self.make_installation(self.program)
-        unit = self.units + "/ondrel-headless-main.service"
-        write(unit, "the unit")
-        shown = "FragmentPath=%s\nDropInPaths=\nNeedDaemonReload=no\n" % unit
-        self.program["run"] = lambda *arguments, **options: shown.encode()
+        unit = self.make_unit(self.program)
         self.record = {
             "source": digest(self.root + "/source.json"), "unit": digest(unit), "nonce": NONCE,
             "old": OLD, "old_version": "0.6.0", "old_hashes": self.pair(OLD), "new": NEW,
@@ -310,6 +315,108 @@ class Deliveries(PowerCut):
                                  self.pair(NEW))
             else:
                 self.assertEqual(end, CUT)
+
+
+class Updates(PowerCut):
+    """Without a service manager: the pair that is selected at a restart is the one that runs."""
+    def setUp(self):
+        super().setUp()
+        self.program = program = load("base", "gateway", "service", "recover", "update")
+        self.make_installation(program)
+        shutil.rmtree(self.root + "/versions/" + NEW)
+        os.remove("%s/pair-%s.sha256" % (self.root, NEW))
+        self.make_unit(program)
+        os.mkdir(self.root + "/inbox/" + NEW)
+        write(self.root + "/inbox/" + NEW + "/bundle.json", json.dumps({"version": "0.6.1"}))
+        self.save()
+        # What goes wrong.
+        self.has_right_key, self.quiet_time, self.broken = True, 600, ()
+        test = self
+
+        class Service(program["Service"]):
+            def ctl(self, *arguments):
+                return b""
+
+            def actual(self):
+                return {}
+
+            def healthy(self, version, previous):
+                program["verified_pair"](self)
+                is_right = VERSIONS[test.selected()] == version and test.selected() not in test.broken
+                program["check"](is_right, "not healthy")
+
+            def snapshot(self, gateway):
+                version = VERSIONS[test.selected()]
+                return {"version": version, "mux_version": "0.6.0", "fingerprint": "e" * 64}
+
+        def unpack(command, data, patience):
+            _, order, release, folder = command
+            assert order == "unpack" and json.loads(data) == {"version": "0.6.1", "channel": PREVIEW}
+            if not self.has_right_key:
+                return types.SimpleNamespace(returncode=3, stdout=b"", stderr=b"wrong key\n")
+            os.rmdir(folder)
+            make_pair(folder, os.path.basename(release))
+            return types.SimpleNamespace(returncode=0, stdout=NEW.encode() + b"\n", stderr=b"")
+
+        def capabilities(gateway, uid, is_pair):
+            with open(gateway) as file:
+                return file.read()[:len("0.6.0")]
+
+        program.update(start=unpack, capabilities=capabilities, print=lambda *_, **__: None,
+                       quiet_time=lambda _: self.quiet_time)
+        self.service = Service({"instance": "main", "port": PORT}, os.getuid(), self.home)
+
+    def update(self, boot=0, quiet=600):
+        def work():
+            self.program["boot_id"] = lambda: BOOTS[boot]
+            self.program["update"](self.service, quiet)
+        return work
+
+    def start_machine(self, boot):
+        return lambda: self.program["before_start"](self.service, PORT, BOOTS[boot])
+
+    def state(self):
+        """The version, what is written about it, and how much is left over."""
+        def word(name):
+            return self.program["small"](self.root + "/" + name, os.getuid(), b"").decode()
+        known = {"current", "inbox", "versions", "source.json", "source.sha256", "gateway-boot-id",
+                 "update-state", "update-refused", "update.log", "pair-%s.sha256" % OLD,
+                 "pair-%s.sha256" % NEW}
+        left = os.listdir(self.root + "/inbox") + sorted(set(os.listdir(self.root)) - known)
+        return VERSIONS[self.selected()], word("update-state"), word("update-refused"), left
+
+    def test_ends_well_however_often_it_is_interrupted(self):
+        cases = [((), ("0.6.1", "mux-deferred", "", [])), ((NEW,), ("0.6.0", "rolled-back", "0.6.1", []))]
+        for self.broken, expected in cases:
+            for is_power_cut in (True, False):
+                with self.subTest(broken=self.broken, is_power_cut=is_power_cut):
+                    for _ in self.each_cut(self.update()):
+                        self.program["verified_pair"](self.service)
+                        if is_power_cut:
+                            self.assertEqual(attempt(self.start_machine(1)), PASSED)
+                        self.assertEqual(attempt(self.update(int(is_power_cut))), PASSED)
+                        self.assertEqual(self.state(), expected)
+
+    def test_tells_why_it_does_not_install_a_release(self):
+        lock = self.root + "/.lock"
+        cases = [
+            (dict(has_right_key=False), "wrong key", ("0.6.0", "refused", "", [])),
+            (dict(quiet_time=599), "somebody types", ("0.6.0", "cancelled", "", [NEW])),
+            (dict(broken=(NEW,)), "not healthy", ("0.6.0", "rolled-back", "0.6.1", [])),
+            (dict(broken=(OLD, NEW)), "does not start any more", ("0.6.0", "halted", "0.6.1", []))]
+        for faults, words, expected in cases:
+            with self.subTest(faults=faults):
+                self.restore()
+                self.has_right_key, self.quiet_time, self.broken = True, 600, ()
+                self.__dict__.update(faults)
+                attempt(self.update())
+                with open(self.root + "/update.log") as log:
+                    self.assertIn(words, log.read())
+                self.assertEqual(self.state(), expected)
+        self.restore()
+        os.mkdir(lock)  # somebody delivers
+        self.assertEqual(attempt(self.update()), REFUSED)
+        self.assertEqual(self.state(), ("0.6.0", "cancelled", "", [NEW, ".lock"]))
 
 
 if __name__ == "__main__":

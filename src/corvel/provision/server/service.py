@@ -12,6 +12,7 @@ RECOVERY = "@recovery_digest@"
 PROPERTIES = ("LoadState FragmentPath DropInPaths NeedDaemonReload ExecStartPre ExecStart KillMode "
               "Restart ActiveState MainPID UnitFileState InvocationID StateChangeTimestampMonotonic "
               "Environment UnsetEnvironment EnvironmentFiles")
+NOT_READY = "Gateway readiness or compatible live mux not confirmed; inspect service state"
 READY_WITHIN = 90  # room for handing the sessions over, and for one refused try
 
 
@@ -224,13 +225,15 @@ class Service(Account):
     def healthy(self, version, previous):
         deadline = time.monotonic() + READY_WITHIN
         while time.monotonic() < deadline:
-            if self.is_ready(version, previous):
-                return
+            with contextlib.suppress(FileNotFoundError):  # its socket is being made
+                if self.is_ready(version, previous):
+                    return
             time.sleep(0.25)
-        raise Refused("Gateway readiness or compatible live mux not confirmed; inspect service state")
+        raise Refused(NOT_READY)
 
     def is_ready(self, version, previous):
         state = self.actual()
+        check(state["ActiveState"] != "failed", NOT_READY)  # nobody starts it again
         pid = self.peer(self.program)
         if state["ActiveState"] != "active" or not pid or str(pid) != state["MainPID"]:
             return False
