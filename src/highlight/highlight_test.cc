@@ -37,6 +37,9 @@ TEST(Grammars, ColourCode) {
   EXPECT_EQ(coloured("/w/a.cc", "/* one\ntwo */ return;"), "C(/* one)\nC(two */) K(return);")
       << "a line goes on where the one before ended";
   EXPECT_EQ(coloured("/w/a.py", "π = 'жук 😀' # 😀 да"), "π = S('жук 😀') C(# 😀 да)");
+  EXPECT_EQ(coloured("/w/a.cc", "a;\n\uFEFFint b = 1;  // é"),
+            "a;\n\uFEFFT(int) b = N(1);  C(// é)")
+      << "files that were joined have byte order marks in the middle";
   EXPECT_EQ(coloured("/w/a.md", "# Title\nsome **bold** `code`"),
             "H(# Title)\nsome T(**bold**) S(`code`)");
   EXPECT_EQ(coloured("/w/a.json", "{\"a\": [1, \"b\"]}"), "{K(\"a\"): [N(1), S(\"b\")]}");

@@ -65,7 +65,8 @@ class Highlighter final : public KSyntaxHighlighting::AbstractHighlighter {
     start_ = start;
     runs_ = &runs;
     units_ = 0;
-    bytes_ = 0;
+    constexpr std::string_view byte_order_mark = "\uFEFF";
+    bytes_ = line.starts_with(byte_order_mark) ? byte_order_mark.size() : 0;  // Qt leaves it out
     state_ = highlightLine(buffer_, state_);
     return true;
   }
