@@ -8,7 +8,7 @@ namespace base {
 
 enum class Base64Padding { Required, Optional };
 
-/// With its padding, without line breaks.
+/// The text has its padding and no line breaks.
 std::string encode_base64(std::string_view bytes);
 /// The bytes, or none where the text isn't exactly what an encoder would have
 /// written: no white space, no stray bits in the last character.

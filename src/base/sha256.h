@@ -10,14 +10,14 @@ namespace base {
 using Sha256 = std::array<uint8_t, 32>;
 
 Sha256 sha256(std::string_view bytes);
-/// Of bytes that come in pieces.
+/// Makes the digest of bytes that come in pieces.
 class Sha256Stream {
  public:
   Sha256Stream();
   ~Sha256Stream();
 
   void add(std::string_view bytes);
-  /// Of all of them. It ends the stream.
+  /// The digest of all bytes that were added. Nothing can be added after it.
   Sha256 finish();
 
  private:

@@ -139,7 +139,7 @@ void Row::add_zero_width(int column, char32_t character) {
   if (characters.size() < max_zero_width) characters += character;
 }
 
-/// One more, with anything in it: the caller sets all of it.
+/// Makes room for one more cell's extras. They hold anything: the caller sets all of them.
 CellExtra& Row::add_extra() {
   if (!extras_) extras_ = std::make_unique<std::vector<CellExtra>>();
   // Cells that are overwritten leave theirs behind.

@@ -58,7 +58,7 @@ class Term final : public parvex::Handler {
   const Title& title() const { return title_; }
   const std::deque<Title>& title_stack() const { return title_stack_; }  // bottom first
   std::span<const parvex::KeyboardModes> keyboard_mode_stack() const { return keyboard_stack_; }
-  /// That of the other screen.
+  /// The stack of the other screen.
   std::span<const parvex::KeyboardModes> inactive_keyboard_mode_stack() const {
     return inactive_keyboard_stack_;
   }

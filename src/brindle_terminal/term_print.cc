@@ -134,7 +134,7 @@ void Term::leave_last_column() {
   wrap_line();
 }
 
-/// Belongs to the character before the cursor.
+/// Puts a character of no width on the one before the cursor.
 void Term::put_zero_width(char32_t character) {
   int column = cursor().point.column;
   Row& row = grid_.cursor_row();

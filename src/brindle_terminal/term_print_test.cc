@@ -12,7 +12,7 @@ struct Case {
   Point cursor;
 };
 
-/// On a screen of 6 by 3.
+/// Feeds each case to a screen of 6 by 3.
 void check(std::span<const Case> cases) {
   for (const Case& c : cases) {
     TestTerminal terminal;

@@ -131,7 +131,7 @@ bool BlockReader::begin_quote() {
   line_.skip_signs(1);
   line_.skip_columns(1);
   const std::optional<Callout> callout = read_callout(line_.rest());
-  // Its title is no part of the text.
+  // The title of a callout is no part of the quote's text.
   if (callout) line_.skip_signs(line_.rest().size());
   close_unmatched();
   prepare_child();

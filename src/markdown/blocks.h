@@ -16,7 +16,7 @@ namespace markdown {
 
 class BlockReader {
  public:
-  /// Notes what the text defines. Another one then has to read the text anew, and can tell of it.
+  /// This reader only notes what the text defines. A second one reads the text again, and tells.
   explicit BlockReader(Definitions& definitions) : BlockReader(definitions, nullptr) {}
   BlockReader(Definitions& definitions, const EventSink& sink) : BlockReader(definitions, &sink) {}
 
@@ -26,12 +26,12 @@ class BlockReader {
   /// What has other blocks within.
   struct Container {
     Kind kind = Kind::Quote;
-    /// What belongs to an item or a footnote stands as far from the edge.
+    /// How far from the edge the text of an item or a footnote stands.
     size_t indent = 0;
-    /// Of a list: its items have the same.
+    /// The sign before each item of a list.
     char marker = 0;
     bool is_empty = true;
-    /// Up to the innermost quote, counted from the outside.
+    /// How many containers there are from the outermost to the innermost quote.
     size_t quotes_end = 0;
   };
   /// What has lines within.
@@ -89,7 +89,7 @@ class BlockReader {
 
   // ---- Ending, and telling ----
 
-  /// The leaf, and the containers that don't go on.
+  /// Closes the leaf, and the containers that don't go on.
   void close_unmatched();
   void close_leaf();
   void close_container();
@@ -115,13 +115,13 @@ class BlockReader {
   std::vector<Container> containers_;
   /// How many of them go on in this line.
   size_t matched_ = 0;
-  /// Without the lists, which have items.
+  /// How many containers are open. Lists don't count, only their items.
   size_t depth_ = 0;
-  /// What was looked at for a rule has another sign here.
+  /// No rule begins before this place of the source: another sign stands here, on the same line.
   size_t no_rule_before_ = 0;
 
   Leaf leaf_ = Leaf::None;
-  /// Of the paragraph, or what else is read for emphasis and links. It begins at `start_`.
+  /// The text of the paragraph, or what else is read for emphasis and links. It begins at `start_`.
   LineText lines_;
   size_t start_ = 0;
   /// The paragraph opens an item.
@@ -131,10 +131,10 @@ class BlockReader {
   std::string blank_code_;
   size_t blank_code_offset_ = 0;
   std::string code_line_;
-  /// Ends the block of HTML; empty where a blank line does.
+  /// What ends the block of HTML; empty where a blank line does.
   std::string_view html_end_;
   std::vector<Align> columns_;
-  /// Cells that the rows of all tables lack.
+  /// How many cells the rows of all tables lack. `add_row` sets a limit to it.
   size_t missing_cells_ = 0;
 };
 

@@ -32,7 +32,7 @@ const std::string* Definitions::target(std::string_view label) const {
   return found == targets.end() ? nullptr : &found->second;
 }
 
-/// Behind the line feed, if nothing else stands before it.
+/// The place behind the next line feed, if only blanks stand before it.
 static std::optional<size_t> scan_line_end(std::string_view text, size_t at) {
   at = skip_blanks(text, at);
   if (at == text.size()) return at;

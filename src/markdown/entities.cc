@@ -14,13 +14,13 @@ static constexpr std::string_view names =
 #include "markdown/entities.inc"
     ;
 
-/// Made for the first text that has one.
+/// The table is made when a text has the first name.
 static const std::unordered_map<std::string_view, std::string_view>& characters_by_name() {
   static const auto table = [] {
     std::unordered_map<std::string_view, std::string_view> table;
     for (size_t at = 0; at < names.size();) {
       const size_t space = names.find(' ', at);
-      // One of them is the line feed itself.
+      // A name may stand for the line feed itself, so the search begins behind one character.
       const size_t end = names.find('\n', space + 2);
       table.emplace(names.substr(at, space - at), names.substr(space + 1, end - space - 1));
       at = end + 1;

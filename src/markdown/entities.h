@@ -10,7 +10,8 @@ namespace markdown {
 /// take; 0 where there is no such name.
 size_t read_entity(std::string_view text, std::string& characters);
 
-/// Without the backslashes that keep signs from being read, and with the characters of entities.
+/// The text without the backslashes that keep signs from being read, and with the characters that
+/// entities stand for.
 std::string unescape(std::string_view text);
 
 /// The signs that a backslash can stand before.

@@ -262,7 +262,7 @@ size_t InlineReader::read_delimiters(size_t at) {
   return end;
 }
 
-/// Joins those that emphasise something, from number `first` on, and forgets them all.
+/// Pairs the delimiters that emphasise something, from number `first` on, and forgets them all.
 void InlineReader::match_delimiters(size_t first) {
   using Type = Mark::Type;
   std::vector<Delimiters> openers;

@@ -20,7 +20,8 @@ struct LineText {
   size_t offset_of(size_t place) const;
 
  private:
-  /// From here on, the places differ by as much.
+  /// From this place of the text on, and up to the next shift, places differ from those of the
+  /// source by the same amount.
   struct Shift {
     uint32_t place;
     uint32_t offset;
@@ -68,14 +69,14 @@ class InlineReader {
     uint32_t start = 0;
     uint32_t length = 0;
     Type type = Type::Nothing;
-    /// For `Characters` and `LinkStart`.
+    /// The place in `characters_` of `Characters`, and in `links_` of `LinkStart`.
     uint32_t index = 0;
   };
   /// Stars, underscores or tildes that may emphasise something.
   struct Delimiters {
     uint32_t start = 0;
     uint32_t count = 0;
-    /// Before some were used.
+    /// What `count` was before some were used.
     uint32_t whole = 0;
     char sign = 0;
     bool opens = false;
@@ -92,7 +93,7 @@ class InlineReader {
   struct Link {
     LinkType type = LinkType::Inline;
     std::string target = {};
-    /// In place of it, one of the definitions.
+    /// A target from the definitions, in place of `target`.
     const std::string* shared = nullptr;
   };
   /// Signs that close what the same ones open.
@@ -142,11 +143,11 @@ class InlineReader {
   std::vector<Mark> marks_;
   std::vector<Delimiters> delimiters_;
   std::vector<Bracket> brackets_;
-  /// Of the brackets before this one, none opens a link any more.
+  /// None of the brackets before this one opens a link any more.
   size_t closed_brackets_ = 0;
   std::vector<Link> links_;
   std::vector<std::string> characters_;
-  // Listed for the first one that is found.
+  // Where code and mathematics can end. Listed once the first backtick or dollar is found.
   std::vector<Closer> backticks_, dollars_;
   bool has_backticks_ = false, has_dollars_ = false;
   /// There are no more "-->", "?>", ">" and "]]>".

@@ -25,7 +25,7 @@ class LineCursor {
     column_ = next_column_;
     in_tab_ = false;
   }
-  /// Over blanks: at most as many columns as there are.
+  /// Skips that many columns of blanks, or as many as there are.
   void skip_columns(size_t count) {
     while (count > 0 && at_ < next_) {
       const size_t width = line_[at_] == '\t' ? 4 - column_ % 4 : 1;
@@ -36,7 +36,7 @@ class LineCursor {
       if (!in_tab_) ++at_;
     }
   }
-  /// Over the next sign and those behind it.
+  /// Skips the blanks, and then that many signs.
   void skip_signs(size_t count) {
     skip_indent();
     at_ += count;

@@ -79,19 +79,19 @@ struct Callout {
 struct Event {
   Kind kind = Kind::Text;
   Edge edge = Edge::None;
-  /// Where it begins in the source. Only of what starts or stands alone.
+  /// Where that begins in the source. Not set for the end of something.
   size_t offset = 0;
-  /// What is to be read. Of a footnote its label, of a code block the language and what else
-  /// stands behind the fence, of a heading the id that it was given.
+  /// The text to be read. A footnote has its label here, a code block the language and what else
+  /// stands behind the fence, a heading the id that it was given.
   std::string_view text;
 
-  /// Of a heading: 1 to 6.
+  /// The level of a heading, 1 to 6.
   uint8_t level = 0;
-  /// Of a list that counts: its first number.
+  /// The first number of a list that counts.
   std::optional<uint64_t> first_number;
-  /// Of a table.
+  /// How the columns of a table are aligned.
   std::span<const Align> columns;
-  /// Of a task's mark.
+  /// The task is done.
   bool is_checked = false;
   std::optional<Callout> callout;
 

@@ -16,7 +16,7 @@ constexpr bool is_blank_or_feed(char c) {
 }
 /// The first place from `at` on that holds something else.
 size_t skip_blanks(std::string_view text, size_t at);
-/// Line feeds, too.
+/// The same, passing over line feeds, too.
 size_t skip_blanks_and_feeds(std::string_view text, size_t at);
 
 /// "[label]". Without the brackets, it is the text between.

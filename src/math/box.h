@@ -44,7 +44,7 @@ struct Box {
     depth -= y;
     for (Piece& piece : pieces) piece.y += y;
   }
-  /// Grows in height and depth as it has to, but not in width.
+  /// Puts a part into the box, which grows in height and depth as it has to, but not in width.
   void add(Box part, float x, float y = 0) {
     part.raise(y);
     height = std::max(height, part.height);
@@ -54,7 +54,7 @@ struct Box {
       pieces.push_back(piece);
     }
   }
-  /// Behind all that is there already.
+  /// Puts a part behind all that is there already.
   void append(Box part) {
     const float right = width + part.width;
     add(std::move(part), width);

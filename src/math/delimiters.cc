@@ -15,7 +15,7 @@ struct TallParts {
   char32_t top;
   char32_t middle;
   char32_t bottom;
-  /// As often as needed.
+  /// Stands between the others as often as needed.
   char32_t repeated;
   Font font = Font::Size4;
 };

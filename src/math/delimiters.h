@@ -5,10 +5,10 @@
 
 namespace math {
 
-/// Around the axis of its level, and higher than `height` if there is such a one. Only a space for
-/// U+0000.
+/// A delimiter around the axis of its level, and higher than `height` where there is such a one.
+/// For U+0000 only a space.
 Box tall_delimiter(Fonts& fonts, char32_t character, float height, Level level);
-/// One of the sizes 1 to 4, whatever is beside it.
+/// A delimiter in one of the sizes 1 to 4, whatever is beside it.
 Box sized_delimiter(Fonts& fonts, char32_t character, int size, Level level);
 
 }  // namespace math

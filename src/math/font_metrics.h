@@ -21,7 +21,7 @@ enum class Font : uint8_t {
   Size2,
   Size3,
   Size4,
-  /// For letters that none of the others has. Nothing is known of it.
+  /// A font for letters that none of the others has. There are no metrics of it.
   Fallback,
 };
 
@@ -54,12 +54,12 @@ struct MathConstants {
   float sub1 = 0, sub2 = 0;
   float sup_drop = 0, sub_drop = 0;
   float delim1 = 0, delim2 = 0;
-  // Around the limits of a sum.
+  // The distances around the limits of a sum.
   float upper_gap = 0, lower_gap = 0;
   float upper_rise = 0, lower_drop = 0;
   float outer_gap = 0;
 };
-/// In em of the text around the formula, whatever the level.
+/// The distances of a level, in em of the text around the formula.
 const MathConstants& math_constants(Level level);
 
 }  // namespace math

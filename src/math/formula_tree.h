@@ -29,14 +29,14 @@ struct Group {
 /// In units of which a quad has 18.
 struct Space {
   float units = 0;
-  /// Where it differs from that: in a line of text.
+  /// The units within a line of text, where they differ.
   std::optional<float> in_text;
 };
-/// Without a line and in parentheses: a binomial coefficient.
+/// Also a binomial coefficient, which has parentheses and no line.
 struct Fraction {
   Row above;
   Row below;
-  /// Otherwise the one of its place.
+  /// The level that the source asks for. Without one, the fraction's place decides.
   std::optional<Level> level;
   bool is_binomial = false;
 };

@@ -22,7 +22,7 @@ struct Style {
     return {level <= Level::Text ? Level::Script : Level::ScriptScript, is_cramped};
   }
   Style subscript() const { return superscript().cramped(); }
-  /// Above a fraction's line.
+  /// How the row above a fraction's line is set.
   Style numerator() const { return is_display() ? Style{Level::Text, is_cramped} : superscript(); }
 };
 
@@ -61,7 +61,7 @@ class Layout {
   float snap_up(float y) const {
     return font_px_ > 0 ? std::ceil(y * font_px_ - 0.01f) / font_px_ : y;
   }
-  /// Of a line: a pixel at least.
+  /// How thick a line is drawn: a pixel at least.
   float thickness(float thick) const {
     return font_px_ > 0 ? std::max(snap(thick), 1 / font_px_) : thick;
   }
@@ -93,7 +93,7 @@ std::vector<Atom> atoms_of(const Row& row) {
   return atoms;
 }
 
-/// In units of which a quad has 18.
+/// The space between two parts, in units of which a quad has 18.
 float space_between(Atom left, Atom right, Level level) {
   // By row and column in the order of `Atom`: none, thin, medium or thick; in capitals where
   // scripts have it, too.

@@ -83,7 +83,7 @@ class Parser {
 
   std::string_view rest_;
   bool failed_ = false;
-  /// Of the letters, where it isn't the usual one.
+  /// The font that a command has chosen for letters.
   std::optional<Font> alphabet_;
   bool is_text_ = false;
 };
@@ -227,7 +227,7 @@ auto find_command(const Table& table, std::string_view name) {
   return found == std::end(table) ? nullptr : &*found;
 }
 
-/// Of the text behind a backslash: a word, or one character that is no letter.
+/// The name of the command behind a backslash: a word, or one character that is no letter.
 std::string_view command_name(std::string_view text) {
   size_t length = 0;
   while (length < text.size() && base::is_ascii_letter(text[length])) ++length;
@@ -251,7 +251,7 @@ std::string_view Parser::take_command() {
 
 // ---- Rows ----
 
-/// Up to `end`, a brace that was opened before, "\right", or the end of the source.
+/// Reads up to `end`, a brace that was opened before, "\right", or the end of the source.
 Row Parser::read_row(char end) {
   Row row;
   while (true) {
@@ -264,7 +264,7 @@ Row Parser::read_row(char end) {
   }
 }
 
-/// In braces.
+/// Reads a row in braces.
 Row Parser::read_group() {
   const std::optional<Font> alphabet = alphabet_;
   take("{");
@@ -274,7 +274,7 @@ Row Parser::read_group() {
   return row;
 }
 
-/// A group, or a single part.
+/// Reads a group, or a single part.
 Row Parser::read_argument() {
   skip_space();
   if (next() == '{') return read_group();
@@ -319,7 +319,7 @@ Node Parser::read_command() {
 
 Node Parser::read_character() {
   if (!is_text_) return symbol(symbol_of(take_char()));
-  // As it's typed in a text.
+  // Signs that are typed as several characters in a text.
   for (auto [typed, character] :
        {std::pair("---", U'—'), {"--", U'–'}, {"''", U'”'}, {"'", U'’'}}) {
     if (take(typed)) return symbol({character});
@@ -330,7 +330,7 @@ Node Parser::read_character() {
     return space(4.5);
   }
   if (find_char(Font::Main, character)) return symbol({character});
-  // As in a formula: the dot of "kg·m" has another number there.
+  // Read like the signs of a formula, where the dot of "kg·m" is another character.
   const SymbolMeaning meaning = symbol_of(character);
   return symbol({meaning.character, Atom::Ord, meaning.font});
 }
@@ -414,7 +414,7 @@ Node Parser::read_big(int size) {
   return {.what = BigDelimiter{character, size}};
 }
 
-/// U+0000 for the dot that stands for none.
+/// Reads a delimiter; U+0000 for the dot that stands for none.
 char32_t Parser::read_delimiter() {
   skip_space();
   if (take(".")) return 0;
@@ -431,7 +431,7 @@ char32_t Parser::read_delimiter() {
   return character;
 }
 
-/// In the middle of the line between signs, and on the base line otherwise.
+/// The dots stand in the middle of the line between signs, and on the base line otherwise.
 Node Parser::read_dots() {
   skip_space();
   Atom next = Atom::Ord;

@@ -10,7 +10,7 @@
 namespace math {
 namespace {
 
-/// From the left end of the base line, y downwards.
+/// Pixels, placed from the left end of the base line, y downwards.
 struct Shape {
   int x = 0;
   int y = 0;

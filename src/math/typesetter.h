@@ -28,7 +28,7 @@ struct FormulaPicture {
 
   uint32_t width = 0;
   uint32_t height = 0;
-  /// From the top.
+  /// How far below the top the base line is.
   uint32_t baseline = 0;
   /// One byte a pixel, row by row: how much of it is covered.
   std::vector<uint8_t> pixels;

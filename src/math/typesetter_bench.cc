@@ -16,7 +16,7 @@ BENCHMARK_CAPTURE(typeset, fraction, "\\sum_{k=1}^{\\infty} \\frac{1}{k^2} = \\f
     ->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(typeset, no_formula, "list; do echo $i")->Unit(benchmark::kMicrosecond);
 
-/// For the first formula of a window.
+/// Draws the first formula of a window, for which the fonts are opened.
 void open_fonts(benchmark::State& state) {
   for (auto _ : state)
     benchmark::DoNotOptimize(Typesetter().draw("\\sum \\frac{1}{x}", {.is_display = true}));

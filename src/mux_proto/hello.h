@@ -32,7 +32,7 @@ inline constexpr Proto our_version{1, 0};
 namespace features {
 inline constexpr std::string_view paste_fence = "paste-fence";
 inline constexpr std::string_view close_checked = "session-close-checked-v1";
-/// Only brains name it.
+/// A feature that only brains name.
 inline constexpr std::string_view space_drop = "space-drop-v1";
 }  // namespace features
 
@@ -87,7 +87,7 @@ struct ServerHello {
 };
 
 base::Result<ServerHello> parse_server_hello(std::string_view json);
-/// For the brain's end.
+/// Reads what the client said, at the brain's end.
 base::Result<ClientHello> parse_client_hello(std::string_view json);
 
 struct HelloAgreement {

@@ -18,7 +18,7 @@ void send(ShadowOutput& output, std::string_view osc) {
   finish_osc(output);
 }
 
-/// Each command on its own.
+/// Reads each command by itself.
 void check(std::initializer_list<Case> cases, OscInterest interest = OscInterest::All) {
   for (const Case& c : cases) {
     ShadowOutput output(interest);

@@ -182,7 +182,8 @@ void ScreenWriter::write_screens(int history_rows) {
     return write_grid(term_.grid(), 0);
   }
   if (!other_keyboard.empty() || !is_fresh(other.saved_cursor)) {
-    // The alternate screen is empty whenever it is shown, but it keeps these.
+    // The alternate screen is empty whenever it is shown, but it keeps its saved cursor and its
+    // keyboard modes.
     write_private_mode(1049, true);
     write_saved_cursor(other.saved_cursor);
     write_keyboard_stack(other_keyboard);

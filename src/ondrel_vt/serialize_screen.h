@@ -37,9 +37,9 @@ struct SerializedScreen {
   int rows = 0;
 };
 
-/// With at most `history_limit` rows of history, the newest, also while the alternate
-/// screen is shown. Nothing at all while a synchronized update withholds output: try
-/// again when it is over.
+/// Writes the screen with the newest rows of its history, at most `history_limit`, also while
+/// the alternate screen is shown. None while a synchronized update withholds output: try again
+/// when it is over.
 std::optional<SerializedScreen> serialize_screen(const brindle_terminal::Term& term,
                                                  const parvex::Processor& processor,
                                                  const Shadow& shadow, int history_limit);

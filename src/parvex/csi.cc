@@ -12,7 +12,7 @@ namespace {
 /// A control function: false when it doesn't know what to do with the numbers.
 using Run = bool (*)(Performer& to, const Params& numbers);
 
-/// For the many that need one count, 1 where none is given.
+/// For the many functions that need one count, 1 where none is given.
 template <auto function>
 bool with_count(Performer& to, const Params& numbers) {
   (to.handler.*function)(numbers.first_of(0, 1));

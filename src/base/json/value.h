@@ -43,7 +43,7 @@ class Value {
   Value(Array elements);
   Value(Object members);
 
-  // Not here: they take the compiler long, and half of all files include this one.
+  // Defined in value.cc: they take the compiler long, and half of all files include this one.
   ~Value();
   Value(const Value&);
   Value(Value&&) noexcept;

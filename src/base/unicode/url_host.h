@@ -14,7 +14,7 @@ enum class HostKind : uint8_t {
   Domain,
   IPv4,
   IPv6,
-  /// Of a scheme that says itself what its hosts are: encoded, but otherwise as written.
+  /// A host under a scheme that isn't one of the web: percent-encoded, but otherwise as written.
   Opaque,
 };
 

@@ -52,7 +52,7 @@ static constexpr std::pair<const char*, const char*> other_names[] = {
     {"wish", "tcl/tk"},
 };
 
-/// An ending of file names, or a name: "py", "Python", "golang".
+/// The language of an ending of file names, or of a name: "py", "Python", "golang".
 Definition Grammars::of_word(QString word) const {
   if (word.isEmpty()) return {};
   word = word.toLower();

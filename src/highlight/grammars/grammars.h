@@ -18,8 +18,8 @@ class Grammars {
  public:
   Grammars();
 
-  /// By the name of a file, a word for a language or the first line of a text, whatever says
-  /// something first. Invalid for plain text.
+  /// Finds the language by the name of a file, a word for it or the text's first line, whatever
+  /// says something first. Invalid for plain text.
   KSyntaxHighlighting::Definition choose(std::string_view name, std::string_view text) const;
 
   /// None for what looks like plain text.
@@ -30,7 +30,7 @@ class Grammars {
   KSyntaxHighlighting::Definition of_first_line(std::string_view text) const;
 
   KSyntaxHighlighting::Repository repository_;
-  /// By their names in lower case.
+  /// All languages, by their names in lower case.
   QHash<QString, KSyntaxHighlighting::Definition> languages_;
   /// By the number of a format; empty until it was seen.
   std::vector<std::optional<std::optional<TokenStyle>>> styles_;

@@ -98,7 +98,7 @@ class Highlighter final : public KSyntaxHighlighting::AbstractHighlighter {
   std::unique_ptr<Grammars> grammars_;
   KSyntaxHighlighting::State state_;
 
-  // Of the line that is being coloured.
+  // The line that is being coloured.
   QString buffer_;
   std::string_view line_;
   uint32_t start_ = 0;

@@ -61,7 +61,7 @@ class Device : public std::enable_shared_from_this<Device> {
   class CreationScope;
 
   static base::Result<std::shared_ptr<Device>> create(std::shared_ptr<Display> display);
-  /// The driver doesn't let us use it any more.
+  /// Marks the device as lost, because the driver doesn't let us use it any more.
   void lose_for(int egl_error);
   Device(std::shared_ptr<Display> display, void* main_context);
 

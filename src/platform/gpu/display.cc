@@ -1,6 +1,6 @@
 #include "platform/gpu/display.h"
 
-// Last: its macros are ordinary words.
+// Included last, because its macros are ordinary words.
 #include <X11/Xlib.h>
 
 #include <array>

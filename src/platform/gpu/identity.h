@@ -14,7 +14,7 @@ struct Identity {
   bool is_software = false;
 };
 
-/// Of the driver whose context is current on this thread.
+/// Asks the driver whose context is current on this thread.
 Identity identify(void* egl_display);
 
 }  // namespace platform::gpu

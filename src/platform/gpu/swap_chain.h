@@ -38,7 +38,7 @@ class SwapChain {
   SwapChain& operator=(const SwapChain&) = delete;
 
   Texture& back_buffer() { return back_buffer_; }
-  /// As it came out: a window without room for transparency ignores alpha.
+  /// What was asked for, but with `Ignore` where the window has no room for transparency.
   const SwapChainDesc& desc() const { return desc_; }
 
   /// The new back buffer's content is undefined. After an error there is none.

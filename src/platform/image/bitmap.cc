@@ -13,7 +13,7 @@ uint32_t little_endian(std::span<const uint8_t> bytes) {
 
 namespace {
 
-/// To 8 bits, rounded.
+/// One channel of a pixel's number, rounded to 8 bits.
 uint8_t scale(uint32_t number, ChannelMask mask, uint8_t if_missing) {
   if (mask.maximum == 0) return if_missing;
   const uint64_t value = number >> mask.shift & mask.maximum;

@@ -28,12 +28,12 @@ struct BitmapLayout {
   bool top_down = false;
   uint32_t bits = 0;  // a pixel
   std::array<ChannelMask, 4> channels;
-  /// Red, green, blue and alpha, for up to 8 bits.
+  /// The colours that pixels of up to 8 bits name by number: red, green, blue and alpha.
   std::vector<std::array<uint8_t, 4>> palette;
 
   uint64_t row_size() const { return (uint64_t{width} * bits + 31) / 32 * 4; }
   uint64_t size() const { return row_size() * height; }
-  /// In the image's order, from the top.
+  /// Row `y` of the picture, counted from its top, whichever row `pixels` begin with.
   std::span<const uint8_t> row(std::span<const uint8_t> pixels, uint32_t y) const {
     return pixels.subspan((top_down ? y : height - 1 - y) * row_size(), row_size());
   }

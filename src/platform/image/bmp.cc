@@ -43,7 +43,7 @@ base::Result<std::vector<uint8_t>> unpack_runs(FileBytes file, BitmapLayout& lay
       ++y;
       continue;
     }
-    // Otherwise so many pixels as they are.
+    // A number above these three says how many pixels follow one by one.
     const size_t size = value == Step ? 2 : has_halves ? (value + 1) / 2 : value;
     if (file.size() - at < size) break;
     const FileBytes bytes = file.subspan(at, size);

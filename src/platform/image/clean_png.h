@@ -26,9 +26,9 @@ class CleanPngWriter {
   CleanPngWriter(const CleanPngWriter&) = delete;
 
   size_t row_size() const { return above_.size(); }
-  /// From the top: red, green, blue and alpha of each pixel.
+  /// Adds the next row from the top: red, green, blue and alpha of each pixel.
   base::Result<> add_row(std::span<const uint8_t> rgba);
-  /// After the last row.
+  /// Gives the file, once all rows were added.
   base::Result<ClipboardImage> finish();
 
  private:

@@ -33,7 +33,7 @@ struct DibHeader {
   uint32_t compression = 0;
   uint32_t image_size = 0;
   uint32_t color_count = 0;
-  /// Those that are left free mean nothing yet.
+  /// Its channels and its palette are found later.
   BitmapLayout layout;
 };
 

@@ -63,7 +63,7 @@ struct CleanPng {
   }
 };
 
-/// Whether a chunk that every decoder must understand.
+/// Whether every decoder must understand chunks of this type.
 bool is_critical(std::string_view type) {
   return type[0] < 'a' || type[0] > 'z';
 }

@@ -22,7 +22,7 @@ base::Result<std::unique_ptr<FrameReader>> open_webp_frames(FileBytes file,
 
 struct BmpHeader {
   BitmapLayout layout;
-  /// With the colours behind it.
+  /// The bytes of the header and of the colours behind it.
   size_t size = 0;
   /// Equal pixels stand together, with their number before them.
   bool has_runs = false;

@@ -28,7 +28,7 @@ int read_bytes(GifFileType* gif, GifByteType* into, int wanted) {
   return static_cast<int>(part.size());
 }
 
-/// Of `height` rows, the one that the file holds as number `index`.
+/// The place from the top of the row that an interlaced file holds as number `index`.
 int interlaced_row(int index, int height) {
   struct Pass {
     int first, step;
@@ -172,7 +172,7 @@ class GifFrames final : public FrameReader {
   /// The picture. A row is empty until something is drawn there: the smallest file may tell of a
   /// huge picture.
   std::vector<std::vector<uint8_t>> rows_;
-  // Once the next frame comes.
+  // What makes way for the next frame: an area to clear, or rows to put back.
   Area to_clear_;
   std::vector<std::vector<uint8_t>> before_;
   std::vector<std::vector<uint8_t>>::iterator first_before_;

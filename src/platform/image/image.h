@@ -37,8 +37,8 @@ struct ImageLimits {
   uint64_t memory = 256 << 20;
 };
 
-/// Of a picture with several frames or pages, the first; of an icon, the largest. The error is of
-/// the kind `TooLarge` for a picture beyond the limits, `InvalidData` for a broken one.
+/// Gives the first frame or page where a file has several, and the largest picture of an icon. The
+/// error is of the kind `TooLarge` for a picture beyond the limits, `InvalidData` for a broken one.
 base::Result<Pixels> decode_image(std::span<const uint8_t> file, ImageCodec codec,
                                   const ImageLimits& limits = {});
 

@@ -113,7 +113,7 @@ TEST(Image, RefusesCutFiles) {
   for (const Sample& s : samples) {
     SCOPED_TRACE(s.file);
     std::vector<uint8_t> file = sample(s.file);
-    // At the end some have remarks, which no pixel depends on.
+    // Some files end with remarks, which no pixel depends on.
     for (size_t size = 0; size < file.size() * 4 / 5; size += 7)
       EXPECT_FALSE(decode_image(std::span(file).first(size), s.codec)) << size;
   }
@@ -307,7 +307,7 @@ TEST(Image, ColoursOfSixteenBitsAreAsBrightAsOthers) {
   EXPECT_EQ(pixels->rgba, (std::vector<uint8_t>{128, 128, 128, 255}));
 }
 
-// It would get the memory for it.
+// Otherwise the library takes memory for whatever length a part claims to have.
 TEST(Image, APartOfAPngIsNoLongerThanTheFile) {
   const std::string_view remark = "\x7F\xFF\xFF\xFFtEXtabc";
   auto pixels = decode_png_text(std::string(grey_png.substr(0, 33)) + std::string(remark));

@@ -20,7 +20,7 @@ struct CloseWebp {
 
 class WebpFrames final : public FrameReader {
  public:
-  /// Before the library takes memory for the picture.
+  /// Checks the size before the library takes memory for the picture.
   base::Result<> open(FileBytes file, const ImageLimits& limits) {
     WebPData data{file.data(), file.size()};
     std::unique_ptr<WebPDemuxer, CloseWebp> demuxer(WebPDemux(&data));

@@ -47,7 +47,7 @@ class Capture {
   Capture(Device device, size_t ring) : device_(std::move(device)), samples_(ring) {}
 
   Device device_;
-  /// As many as the device keeps.
+  /// Has room for as many samples as the device keeps.
   std::vector<int16_t> samples_;
 };
 

@@ -30,7 +30,7 @@ class Microphones {
   virtual base::Result<std::vector<Microphone>> list();
 };
 
-/// Those in force: the real ones, unless others stand in.
+/// The microphones in force: the real ones, unless others stand in.
 inline Microphones& microphones() {
   return *Microphones::in_force;
 }

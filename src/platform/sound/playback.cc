@@ -52,7 +52,7 @@ Result<SoundOutput> SoundOutput::open() {
 
 Result<size_t> SoundOutput::write(std::span<const int16_t> values) {
   const snd_pcm_uframes_t count = values.size() / channels;
-  // Once more after it was woken up.
+  // A device that had run dry or was asleep takes the samples at the second attempt.
   for (int attempt = 0; attempt < 2; ++attempt) {
     const snd_pcm_sframes_t taken = snd_pcm_writei(device_.get(), values.data(), count);
     if (taken >= 0) return static_cast<size_t>(taken) * channels;

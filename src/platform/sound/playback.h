@@ -21,11 +21,11 @@ namespace platform {
 
 class SoundOutput {
  public:
-  /// Of each channel, a second.
+  /// Samples of each channel in a second.
   static constexpr uint32_t sample_rate = 48'000;
-  /// Left and right in turns.
+  /// The values of left and right come in turns.
   static constexpr size_t channels = 2;
-  /// What the device asks for at once, and how many of these it holds. In samples of each channel.
+  /// What the device asks for at once, in samples of each channel, and how many of these it holds.
   static constexpr size_t period = 1024, periods = 8;
 
   /// Fails where there is no device.
@@ -33,7 +33,7 @@ class SoundOutput {
 
   /// Never waits: gives how many of the values were taken. A device that ran dry goes on.
   base::Result<size_t> write(std::span<const int16_t> values);
-  /// Until there is room for more, at most so long.
+  /// Waits until there is room for more, at most so long.
   void wait(std::chrono::milliseconds patience);
 
  private:

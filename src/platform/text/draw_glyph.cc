@@ -44,7 +44,7 @@ base::Result<GlyphImage> draw_glyph(const FontFace& face, uint32_t glyph, const 
 
   FT_Outline& outline = drawing->glyph->outline;
   if (face.imitation().bold) {
-    // As much as a bold face usually has more, and around the same middle.
+    // Strokes get as much wider as those of a bold face usually are, around the same middle.
     FT_Pos strength = size / 28;
     FT_Outline_EmboldenXY(&outline, strength, 0);
     FT_Outline_Translate(&outline, -strength / 2, 0);

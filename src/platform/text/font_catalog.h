@@ -22,7 +22,7 @@ class FontCatalog {
  public:
   /// A face that may be opened.
   struct Entry {
-    /// Either of the two.
+    /// The font's file, or else its content.
     std::string path;
     FontBytes bytes;
     uint32_t index = 0;

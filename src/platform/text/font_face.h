@@ -21,7 +21,7 @@ namespace platform::text {
 using FontBytes = std::shared_ptr<hb_blob_t>;
 /// Empty where the file can't be read. Later changes of the file don't show.
 FontBytes load_font_file(const std::string& path);
-/// Bytes that stay where they are for good.
+/// The bytes must stay where they are for good.
 FontBytes borrow_font(std::span<const uint8_t> bytes);
 FontBytes keep_font(std::vector<uint8_t> bytes);
 
@@ -72,7 +72,7 @@ class FontFace {
                                         Imitation imitation = {});
 
   const FaceMetrics& metrics() const { return metrics_; }
-  /// Holds every glyph.
+  /// A box that every glyph fits into.
   InkBox bounding_box() const;
   Imitation imitation() const { return imitation_; }
 

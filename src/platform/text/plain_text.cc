@@ -45,7 +45,7 @@ std::vector<unsigned> lookups_of(hb_face_t* face, hb_tag_t table,
                                                          &feature))
       add(feature);
     for (hb_tag_t tag : usual_features) {
-      // Those that the text names are off: others were refused.
+      // A feature that the text names is switched off: other values made the font need the shaper.
       if (std::ranges::find(features, tag, &Feature::tag) != features.end()) continue;
       if (hb_ot_layout_language_find_feature(face, table, script_index, language, tag, &feature))
         add(feature);
@@ -114,7 +114,7 @@ PlainText::Character PlainText::look_up(char32_t character) {
 
   hb_face_t* face = hb_font_get_face(face_->shaping());
   for (const Lookup& lookup : lookups_) {
-    // Replaced wherever it stands.
+    // A glyph that is replaced wherever it stands always needs the shaper.
     if (lookup.table == HB_OT_TAG_GSUB && hb_set_has(lookup.replaced.get(), glyph) &&
         hb_ot_layout_lookup_would_substitute(face, lookup.index, &glyph, 1, true))
       return {};

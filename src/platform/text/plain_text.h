@@ -40,7 +40,7 @@ class PlainText {
     uint32_t glyph = 0;
     /// The character always needs the shaper.
     bool is_special = true;
-    /// ... with more than the word that it stands in.
+    /// The shaper also needs the text around the word that the character stands in.
     bool needs_whole_text = false;
     uint8_t group = 0;
   };
@@ -50,7 +50,7 @@ class PlainText {
   PlainText(const FontFace& face, std::span<const Feature> features);
   ~PlainText();
 
-  /// Of every character. 0 for a font in which all text needs the shaper.
+  /// The width that all plain characters have. 0 for a font in which all text needs the shaper.
   float advance() const { return advance_; }
   const Character& find(char32_t character) {
     return character < 128 ? ascii_[character] : find_other(character);

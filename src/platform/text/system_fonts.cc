@@ -114,7 +114,7 @@ struct SystemFonts::List {
     }
   }
 
-  /// Those that the system would take for any character, best first.
+  /// The fonts that the system would take for any character, best first.
   const std::vector<Fallback>& fallbacks_for(bool fixed_pitch) {
     std::call_once(sorted[fixed_pitch], [&] {
       if (!config) return;

@@ -23,7 +23,7 @@ class SystemFonts {
   const std::vector<std::string>& families();
   FontFace* find(std::string_view family, FaceStyle style);
 
-  /// The user's, as in "ru" or "zh-cn".
+  /// The user's language, such as "ru" or "zh-cn".
   const std::string& language();
   /// The families that the user has chosen for interfaces and for terminals.
   std::string default_family(bool fixed_pitch);

@@ -11,7 +11,7 @@ bool is_same_name(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, base::ascii_lower, base::ascii_lower);
 }
 
-/// Without spaces and tabs at both ends.
+/// The text without the spaces and tabs at its ends.
 std::string_view strip(std::string_view text) {
   size_t begin = std::min(text.find_first_not_of(" \t"), text.size());
   return text.substr(begin, text.find_last_not_of(" \t") + 1 - begin);

@@ -24,7 +24,7 @@ struct HttpHead {
   HttpFields fields;
 };
 
-/// Ends with the empty line.
+/// The text ends with the empty line.
 std::string write_http_head(const HttpHead& head);
 /// Reads a head without its empty line.
 std::optional<HttpHead> read_http_head(std::string_view text);

@@ -21,7 +21,7 @@ struct HttpsServer {
   /// The authorities that may vouch for the host, as PEM blocks. None: those of the system.
   std::optional<std::string> roots = {};
 };
-/// From "https://example.org" or "https://example.org:8443". Nothing else is such an address.
+/// Reads "https://example.org" or "https://example.org:8443"; none for any other text.
 std::optional<HttpsServer> read_https_origin(std::string_view text);
 
 class HttpsReply {
@@ -33,7 +33,7 @@ class HttpsReply {
         left_(length),
         is_in_chunks_(in_chunks) {}
 
-  /// As the server has announced it.
+  /// How many bytes the server has announced; none where it hasn't.
   std::optional<uint64_t> length() const { return length_; }
   /// Some of the bytes; 0 at the end. "Unexpected end" when the server hung up before it.
   base::Result<size_t> read(std::span<char> buffer, const Patience& patience);
@@ -45,10 +45,10 @@ class HttpsReply {
   base::Result<> open_chunk(const Patience& patience);
 
   TlsStream stream_;
-  /// What came with the head.
+  /// Bytes that came with the head.
   std::string early_;
   const std::optional<uint64_t> length_;
-  /// Of the reply or of the open chunk. None: until the server hangs up.
+  /// How many bytes the reply or its open chunk still has. None: all until the server hangs up.
   std::optional<uint64_t> left_;
   bool is_in_chunks_;
   bool has_begun_ = false;

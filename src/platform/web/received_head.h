@@ -14,7 +14,7 @@ struct ReceivedHead {
 };
 base::Result<ReceivedHead> receive_head(TlsStream& stream, const Patience& patience);
 
-/// The one of an answer's first line; 0 where it is none.
+/// The status that an answer's first line tells; 0 where the line isn't one of HTTP.
 long http_status(std::string_view first_line);
 
 }  // namespace platform

@@ -35,7 +35,7 @@ class Wire {
   /// Why no more can be read, if that is so.
   std::optional<base::Error> end() const;
 
-  /// The library's view of it.
+  /// What the library reads from and writes to.
   openssl::Bio view();
 
  private:

@@ -44,7 +44,7 @@ Result<OpenedWebSocket> open_websocket(TlsStream stream, const UpgradeRequest& r
   add_all(head.fields, request.fields);
   std::string text = write_http_head(head);
   Result<> sent = stream.send(text, patience);
-  // They may tell a password or a key.
+  // The fields may hold a password or a key.
   wipe(text);
   for (auto& [name, value] : head.fields) wipe(value);
   TRY(std::move(sent));

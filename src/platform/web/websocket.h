@@ -28,8 +28,7 @@ class WebSocket {
   };
   enum class Side { Client, Server };
 
-  /// Over a stream on which both sides have agreed to speak so. `early` came behind their
-  /// agreement.
+  /// Both sides have agreed to speak so on this stream. `early` is what came behind the agreement.
   WebSocket(TlsStream stream, Side side, std::string early = {});
   WebSocket(WebSocket&&) noexcept;
   WebSocket& operator=(WebSocket&&) noexcept;
@@ -82,10 +81,10 @@ class WebSocket {
 // ---- The agreement ----
 
 struct UpgradeRequest {
-  /// As the address names it, with its port unless that is 443.
+  /// The host as the address names it, with its port unless that is 443.
   std::string host;
   std::string path = "/";
-  /// Besides those that every request has.
+  /// Fields besides those that every request has.
   HttpFields fields;
 };
 struct OpenedWebSocket {
@@ -104,7 +103,7 @@ struct UpgradeOffer {
   std::string path;
   HttpFields fields;
 
-  /// Agrees, with fields of its own in the answer.
+  /// Agrees, with these fields in the answer besides the usual ones.
   base::Result<WebSocket> accept(const HttpFields& answer, const Patience& patience) &&;
   /// Answers with an HTTP status such as "403 Forbidden" and hangs up.
   void refuse(std::string_view status, const Patience& patience) &&;

@@ -91,7 +91,7 @@ class App : public std::enable_shared_from_this<App> {
   /// windows that drew it draw again.
   void notify(EntityId entity) { mark_entity_changed(entity, true); }
   void mark_entity_changed(EntityId entity, bool urgent);
-  /// For the subscribers of the entity to events of this type.
+  /// Sends the event to those who subscribed to the entity's events of this type.
   template <class E>
   void emit(const AnyEntity& entity, E event);
 
@@ -131,7 +131,7 @@ class App : public std::enable_shared_from_this<App> {
   /// Calls `f(app)` as an update of its own.
   template <class F>
   auto update(F&& f);
-  /// After what is queued now.
+  /// Calls it after what is queued now.
   void defer(std::move_only_function<void(App&)> callback);
   void queue_window_refresh();
 
@@ -169,7 +169,7 @@ class App : public std::enable_shared_from_this<App> {
   /// Calls `f()`, which draws a part of the frame, and adds what it reads to the sorted list.
   template <class F>
   void record_accessed(std::vector<EntityId>& entities, F&& f);
-  /// They count as read, for a part that is taken over from the last frame.
+  /// Counts the entities as read, for a part that is taken over from the last frame.
   void extend_accessed(std::span<const EntityId> entities);
 
   // ---- Focus ----
@@ -189,10 +189,10 @@ class App : public std::enable_shared_from_this<App> {
   void on_action(F listener);
   using GlobalActionListener = std::function<void(const UiAction&, DispatchPhase, App&)>;
   void add_action_listener(TypeId action, GlobalActionListener listener);
-  /// To the active window, or to the listeners above where there is none.
+  /// Sends the command to the active window, or to the listeners above where there is none.
   void dispatch_action(const UiAction& action);
   bool is_action_available(const UiAction& action);
-  /// One phase of those listeners, the latest first in the bubble phase. With
+  /// Calls those listeners for one phase, the latest first in the bubble phase. With
   /// `first_ends` a listener ends the phase unless it asks to go on.
   void run_action_listeners(const UiAction& action, DispatchPhase phase, bool first_ends);
 
@@ -218,7 +218,7 @@ class App : public std::enable_shared_from_this<App> {
   // ---- The system ----
 
   std::optional<PlatformDisplay> primary_display() const { return platform->primary_display(); }
-  /// The middle of that display, or of the primary one.
+  /// A place of this size in the middle of that display, or of the primary one.
   Bounds centered_window_bounds(std::optional<uint32_t> display_id, Size size) const;
   void open_url(std::string_view url) { platform->open_url(url); }
   void set_flag(bool flag) { platform->set_flag(flag); }
@@ -283,7 +283,7 @@ class App : public std::enable_shared_from_this<App> {
   bool flushing_ = false;
   bool borrowed_ = false;
   bool quitting_ = false;
-  // Those before `next_effect_` are delivered.
+  // What waits in the queue. All before `next_effect_` was delivered.
   std::vector<Effect> effects_;
   size_t next_effect_ = 0;
 

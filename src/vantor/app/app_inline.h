@@ -333,7 +333,7 @@ auto AsyncContext::update_window(WindowId window, F&& f) const
 
 namespace detail {
 
-/// One failure is as good as the other.
+/// Makes one result of two, whichever of them failed.
 template <class Answer>
 Answer flatten(base::Result<Answer>&& answer) {
   if (!answer) return std::unexpected(std::move(answer.error()));

@@ -28,7 +28,7 @@ struct App::Effect {
   };
   struct NewEntity {
     AnyEntity entity;
-    /// In whose update it was made.
+    /// The window in whose update it was made, if any.
     std::optional<WindowId> window;
   };
 

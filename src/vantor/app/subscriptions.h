@@ -43,9 +43,9 @@ class [[nodiscard]] Subscription {
     if (auto list = list_.lock()) list->remove(id_);
   }
 
-  /// Until then the callback isn't called.
+  /// The callback is called from now on.
   void activate() const { activation()(); }
-  /// The same for later, without keeping the subscription.
+  /// A function that does the same later. It doesn't keep the subscription.
   std::function<void()> activation() const {
     return [list = list_, id = id_] {
       if (auto living = list.lock()) living->activate(id);

@@ -21,7 +21,7 @@ enum class DrawPhase : uint8_t { None, Prepaint, Paint, Finishing };
 struct WindowInvalidator {
   /// A new frame has to be drawn.
   bool dirty = false;
-  /// ... before the next key press is handled.
+  /// The new frame has to be drawn before the next key press is handled.
   bool urgent = false;
   DrawPhase draw_phase = DrawPhase::None;
   /// The entities that changed.
@@ -50,7 +50,7 @@ class WindowBase {
   WindowBase& operator=(const WindowBase&) = delete;
 
   virtual Window& as_window() = 0;
-  /// Along the focus path of the last frame.
+  /// Hands the command to the elements on the focus path of the last frame.
   virtual void dispatch_action(const UiAction& action, App& app) = 0;
   virtual bool is_action_available(const UiAction& action, App& app) = 0;
   /// Forgets the keystrokes of an unfinished binding.

@@ -80,7 +80,7 @@ std::optional<std::string> get_text(UINT format) {
   return base::from_utf16(std::u16string_view(units).substr(0, units.find(u'\0')));
 }
 
-/// By which a remark finds its text: the text ends with a mark.
+/// The number by which a remark knows its text again. It counts a mark behind the text, too.
 uint64_t text_hash(const std::string& text) {
   return sea_hash(text + '\xFF');
 }

@@ -15,7 +15,7 @@ namespace vantor {
 /// every program takes.
 void write_to_clipboard(const ClipboardItem& item);
 std::optional<ClipboardItem> read_from_clipboard();
-/// Also where something else is offered first.
+/// The text, also where a picture or files are offered before it.
 base::Result<std::optional<std::string>> read_text_from_clipboard();
 // See vantor/platform/platform.h. Any thread.
 uint32_t clipboard_sequence();

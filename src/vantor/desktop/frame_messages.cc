@@ -16,7 +16,7 @@ using namespace platform;
 
 namespace {
 
-/// These messages don't name it.
+/// The button that is held, which the messages of the frame don't name.
 std::optional<MouseButton> held_button() {
   constexpr std::pair<int, MouseButton> buttons[] = {{VK_LBUTTON, MouseButton::Left},
                                                      {VK_RBUTTON, MouseButton::Right},

@@ -14,7 +14,7 @@ struct DockMenuItem {
   UiAction action;
 };
 
-/// Only commands have a place there.
+/// The entry for an item of a menu. Fails for an item that is no command.
 base::Result<DockMenuItem> dock_menu_item(const MenuItem& item);
 
 using RecentEntry = std::vector<std::string>;  // the paths of one place

@@ -54,7 +54,7 @@ bool is_down(int key) {
   return GetKeyState(key) < 0;
 }
 
-/// It comes as the right Alt and the left Control key.
+/// AltGr comes as the right Alt and the left Control key.
 bool alt_gr_is_down() {
   return is_down(VK_RMENU) && is_down(VK_LCONTROL);
 }

@@ -10,11 +10,11 @@
 
 namespace vantor {
 
-/// As of the message that is being handled. AltGr is no modifier where it types characters.
+/// The modifiers as of the message that is being handled. AltGr is none where it types characters.
 Modifiers current_modifiers();
 bool caps_lock_is_on();
 
-/// For the shortcuts and the terminal: see PlatformKey.
+/// What shortcuts and the terminal read of a key: see PlatformKey.
 PlatformKey platform_key(platform::UINT key, platform::UINT scan_code, const Modifiers& modifiers);
 
 /// None for a key that has no name and types nothing.
@@ -29,7 +29,7 @@ std::optional<std::string> key_char_for_virtual_key(platform::UINT key);
 
 base::Result<KeyboardLayout> active_keyboard_layout();
 
-/// For the layout that is active now.
+/// A mapper for the layout that is active now.
 std::shared_ptr<const KeyboardMapper> make_keyboard_mapper();
 
 }  // namespace vantor

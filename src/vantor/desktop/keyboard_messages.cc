@@ -56,7 +56,7 @@ std::string text_of(char32_t character) {
 
 }  // namespace
 
-/// None when everybody has been told already.
+/// The change to tell the framework; none when it has been told already.
 std::optional<ModifierChange> WindowInner::modifier_change(int key, const Modifiers& now) {
   bool caps_lock = caps_lock_is_on();
   bool is_news = key == VK_CAPITAL ? std::exchange(told_caps_lock_, caps_lock) != caps_lock

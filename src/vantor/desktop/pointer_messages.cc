@@ -85,7 +85,7 @@ Answer WindowInner::mouse_up(const WindowMessage& message) {
   if (is_from_touch() && !captured) return handled;
   std::optional<MouseButton> button = button_of(message);
   if (!button) return propagated;
-  // It ends a press that the title bar took.
+  // This ends a press that the title bar took.
   if (caption && *button == MouseButton::Left && !captured) return handled;
   log_failure(ReleaseCapture());
   ButtonRelease release{*button, logical(place_of(message)), current_modifiers(), clicks_.count};
@@ -119,7 +119,7 @@ Answer WindowInner::mouse_left(const WindowMessage& message) {
     if (caption->tracked_area != left) return std::nullopt;
     POINT place;
     if (log_failure(GetCursorPos(&place)) && WindowFromPoint(place) == hwnd) {
-      // It only went from the title bar to the rest, or back.
+      // The pointer only went from the title bar to the rest, or back.
       track_mouse(left == TrackedArea::Client ? TrackedArea::NonClient : TrackedArea::Client);
       return handled;
     }

@@ -18,7 +18,7 @@ inline constexpr UINT window_closed_message = platform::WM_USER + 2;
 inline constexpr UINT run_work_message = platform::WM_USER + 3;
 inline constexpr UINT dock_action_message = platform::WM_USER + 4;
 inline constexpr UINT keyboard_layout_message = platform::WM_USER + 6;
-/// To all of them; LPARAM points at the new `GpuDevices`.
+/// To the message window and all top-level ones. LPARAM points at the new `GpuDevices`.
 inline constexpr UINT devices_replaced_message = platform::WM_USER + 7;
 
 }  // namespace vantor

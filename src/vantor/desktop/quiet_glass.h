@@ -9,7 +9,7 @@
 
 namespace vantor {
 
-/// Whether the system's backdrop took. `extend` draws it behind the whole window.
+/// Sets the system's backdrop, with `extend` behind the whole window. False where that failed.
 bool set_system_backdrop(platform::HWND window, platform::DWORD type, bool extend);
 
 class QuietGlass {
@@ -41,7 +41,7 @@ class QuietGlass {
   void request_refresh(bool changed);
   /// The requested refresh begins. False when it isn't wanted any more.
   bool begin_refresh();
-  /// The request's message couldn't be posted: the next paint does it.
+  /// Whether a paint has to do the refresh, because its message couldn't be posted. Tells it once.
   bool take_refresh_on_paint() { return std::exchange(refresh_on_paint_, false); }
 
   /// The machine sleeps, or nobody sits in front of it.

@@ -11,7 +11,7 @@
 
 namespace vantor {
 
-/// On with its colours where the system doesn't answer: text stays readable then.
+/// High contrast counts as on where the system doesn't answer: text stays readable then.
 HighContrast high_contrast_colors();
 
 /// How far the pointer moves before a press is a drag, in logical pixels.

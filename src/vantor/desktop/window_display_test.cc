@@ -251,7 +251,7 @@ TEST_F(WindowsWindowTest, OpensOnTheDisplayThatWasAskedFor) {
   EXPECT_EQ(window->display()->display_id, 1u);
   EXPECT_EQ(window->bounds().origin, (Point{400, 0}));
 
-  // Its monitor is unplugged: it comes to the one that is left.
+  // The window's monitor is unplugged: it comes to the one that is left.
   monitors.all.pop_back();
   SendMessageW(hwnd(), WM_DISPLAYCHANGE, 0, 0);
   ASSERT_TRUE(wait([&] { return window->display()->display_id == 0; }));
@@ -302,7 +302,7 @@ TEST_F(WindowsWindowTest, NamesKeysAndTypesWhatNobodyTakes) {
     std::string key;
     std::string text;
     uint32_t code;
-    /// Without Shift and the like.
+    /// What the key types without Shift and the like.
     char32_t character;
   };
   const Case cases[] = {
@@ -505,7 +505,7 @@ TEST_F(WindowsWindowTest, TakesOneFingerAsTheMouse) {
 
 class OwnTitleBar : public WindowsWindowTest {
  protected:
-  /// Of 400 by 300 pixels at 100, 80, with four buttons of 40 pixels at its right end.
+  /// Opens a window of 400 by 300 pixels at 100, 80 that draws its own title bar.
   void SetUp() override {
     WindowsWindowTest::SetUp();
     run("xdotool", {"mousemove", "900", "700"});
@@ -513,7 +513,7 @@ class OwnTitleBar : public WindowsWindowTest {
     ASSERT_TRUE(wait_for_keyboard());
     settle();
   }
-  /// As the next frame would after somebody asked for it.
+  /// Shows the title bar, as the next frame would after somebody asked for it.
   void show_title_bar() {
     caption->show();
     float right = window->content_size().width;

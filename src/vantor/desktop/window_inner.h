@@ -30,7 +30,7 @@ struct WindowMessage {
 /// What the procedure returns to the system; none leaves the message to it.
 using Answer = std::optional<platform::LRESULT>;
 inline constexpr platform::LRESULT handled = 0;
-/// To messages of keys and the pointer: nobody took it.
+/// The answer to a message of keys or the pointer that nobody took.
 inline constexpr platform::LRESULT propagated = 1;
 
 /// Counts presses that follow each other at one place.
@@ -60,7 +60,7 @@ class WindowInner : public std::enable_shared_from_this<WindowInner> {
   WindowInner(std::shared_ptr<PlatformParts> platform, platform::HWND hwnd, WindowId id,
               const WindowOptions& options);
 
-  /// The way of every message but the first.
+  /// Handles all messages of the window but the first, which makes this object.
   Answer handle(const WindowMessage& message);
 
   // ---- Kept for the framework ----
@@ -185,7 +185,7 @@ class WindowInner : public std::enable_shared_from_this<WindowInner> {
   bool draws_own_frame() const;
   void recalculate_frame();
   void reset_caption();
-  /// As if the button of the title bar had been clicked.
+  /// Does what a click on this button of the title bar does.
   void carry_out(CaptionHit button);
 
   // Settings (settings_messages.cc).
@@ -204,8 +204,8 @@ class WindowInner : public std::enable_shared_from_this<WindowInner> {
   uint64_t input_handler_changes_ = 0;
   std::optional<Modifiers> told_modifiers_;
   std::optional<bool> told_caps_lock_;
-  /// Since the window has the keyboard. Until then what repeats was pressed in another one, and is
-  /// for nobody; later it can't be, because only the key that was pressed last repeats.
+  /// A key was pressed since the window has the keyboard. Until then what repeats was pressed in
+  /// another window, and is for nobody; later it can't be, because only the latest key repeats.
   bool has_pressed_key_ = false;
   char16_t high_surrogate_ = 0;
   /// The Alt key was part of a command: its release opens no menu.

@@ -18,7 +18,7 @@ class WindowList {
     std::lock_guard held(lock_);
     windows_.push_back(window);
   }
-  /// Whether none is left.
+  /// Answers whether none is left.
   bool remove(HWND window) {
     std::lock_guard held(lock_);
     std::erase(windows_, window);

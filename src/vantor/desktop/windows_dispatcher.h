@@ -26,7 +26,8 @@ class WindowsDispatcher final : public PlatformDispatcher {
   Instant now() const override { return std::chrono::steady_clock::now(); }
   void run_main_thread_until(Instant deadline, const std::function<bool()>& done) override;
 
-  /// What waits now, in the order in which it was sent. What that sends waits for the next call.
+  /// Runs what waits now, in the order in which it was sent. What that sends waits for the next
+  /// call.
   void run_waiting_work();
 
  private:

@@ -74,7 +74,7 @@ class WindowsPlatform final : public Platform {
   std::optional<platform::LRESULT> dock_action(size_t index);
   /// The window that a dialog belongs to, or null.
   platform::HWND dialog_owner() const;
-  /// In the background; a failure is logged with what was tried.
+  /// Does the work in the background. A failure is logged with what was tried.
   void do_in_background(std::string what, std::function<base::Result<>()> work);
   std::vector<RecentEntry> refresh_jump_list();
 

@@ -12,7 +12,7 @@ namespace vantor {
 /// they never come back into the framework while it is busy.
 class WindowsWindow final : public PlatformWindow {
  public:
-  /// `look` is the system's. Fails with the system's reason.
+  /// Fails with the system's reason.
   static base::Result<std::unique_ptr<PlatformWindow>> open(std::shared_ptr<PlatformParts> platform,
                                                             WindowId id,
                                                             const WindowOptions& options,
@@ -67,7 +67,7 @@ class WindowsWindow final : public PlatformWindow {
  private:
   explicit WindowsWindow(std::shared_ptr<WindowInner> inner);
   base::Result<> place(const WindowOptions& options, const WindowBounds& wanted);
-  /// Later, unless the window is gone by then.
+  /// Carries out the request later, unless the window is gone by then.
   void soon(std::function<void(WindowInner&)> request);
 
   std::shared_ptr<WindowInner> inner_;

@@ -9,7 +9,7 @@ namespace vantor {
 
 enum class CaptionGlyph : uint8_t { Menu, Minimize, Maximize, Restore, Close };
 
-/// Into the square of 16 pixels that begins at `origin`.
+/// Paints the sign into the square of 16 pixels that begins at `origin`.
 void paint_caption_glyph(CaptionGlyph glyph, const Hsla& color, Point origin, Window& window);
 
 inline auto& caption_glyph(CaptionGlyph glyph, const Hsla& color) {

@@ -26,7 +26,7 @@ class Div final : public Element, public Interactive<Div> {
   Div& maybe_child(const std::optional<AnyElement>& child) {
     return child ? this->child(*child) : *this;
   }
-  /// Of a list of elements, texts or views.
+  /// Adds a whole list of elements, texts or views.
   template <std::ranges::input_range R>
   Div& children(R&& children) {
     for (auto&& each : children) child(std::forward<decltype(each)>(each));

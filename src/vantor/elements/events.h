@@ -33,7 +33,7 @@ struct ClickEvent {
     auto* mouse = std::get_if<Mouse>(&kind);
     return mouse ? mouse->up.modifiers : Modifiers{};
   }
-  /// Of the pointer, or the middle of the element.
+  /// Where the pointer was; for a key the middle of the element.
   Point position() const {
     auto* mouse = std::get_if<Mouse>(&kind);
     return mouse ? mouse->up.position : std::get<Keyboard>(kind).bounds.center();
@@ -47,7 +47,7 @@ struct HoverChange {
   bool hovered = false;
 };
 
-/// The element is dragged: fills in what is.
+/// The element is dragged: its listener fills in what the pointer carries.
 struct DragStart {
   /// From the element's corner to the pointer.
   Point offset;
@@ -65,7 +65,7 @@ struct Drop {
   mutable bool taken = false;
 };
 
-/// The tooltip is to be shown: fills it in.
+/// The tooltip is to be shown: the element's listener fills it in.
 struct TooltipBuild {
   mutable std::optional<AnyView> view;
 };

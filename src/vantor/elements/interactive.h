@@ -18,8 +18,8 @@ namespace vantor {
 template <class Self>
 class Interactive : public Styled<Self> {
  public:
-  /// By which the element finds its state in the next frame: the focus, a press that is not a
-  /// click yet, how far it is scrolled. Unique among its siblings. One without a name is known
+  /// The name by which the element finds its state in the next frame: the focus, a press that is no
+  /// click yet, how far it is scrolled. Unique among its siblings. An element without one is known
   /// by its place, so rows that come and go are named after their data, `id({"row", row.id})`;
   /// or else what was begun in one ends in its neighbour.
   Self& id(ElementId id) {
@@ -29,10 +29,10 @@ class Interactive : public Styled<Self> {
   // ---- How it looks while something holds ----
 
   Self& hover(const StyleRefinement& style) { return when(StyleCondition::Hover, style); }
-  /// While the button is down on it. Needs an id, or a listener.
+  /// How it looks while the button is down on it. Needs an id, or a listener.
   Self& active(const StyleRefinement& style) { return when(StyleCondition::Active, style); }
   Self& focus(const StyleRefinement& style) { return when(StyleCondition::Focus, style); }
-  /// While the focus is on it or inside of it.
+  /// How it looks while the focus is on it or inside of it.
   Self& in_focus(const StyleRefinement& style) { return when(StyleCondition::InFocus, style); }
   /// Gives the element a name that those inside of it can look at.
   Self& group(SharedText name) {
@@ -80,7 +80,7 @@ class Interactive : public Styled<Self> {
   Self& on_key_down(F f) {
     return on_key<KeyPress>(DispatchPhase::Bubble, std::move(f));
   }
-  /// Before the elements inside of it.
+  /// Hears of the key before the elements inside of it do.
   template <class F>
   Self& capture_key_down(F f) {
     return on_key<KeyPress>(DispatchPhase::Capture, std::move(f));
@@ -224,7 +224,7 @@ class Interactive : public Styled<Self> {
           tooltip.view = build(window, app);
         });
   }
-  /// The pointer may move onto it.
+  /// A tooltip that the pointer may move onto.
   template <class F>
   Self& hoverable_tooltip(F build) {
     return tooltip(std::move(build)).with([](auto& own) { own.tooltip_is_hoverable = true; });

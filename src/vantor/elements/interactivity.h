@@ -22,13 +22,13 @@ struct InteractiveElementState {
   bool hovered = false;
   /// Where a click or a drag may have begun.
   std::optional<ButtonPress> pending_press;
-  /// While its release is on its way.
+  /// The click that a release makes, while that is on its way to the listeners.
   std::optional<ClickEvent> click;
   Point scroll_offset;
   std::optional<FocusHandle> focus_handle;
   ActiveTooltip tooltip;
 
-  /// It looks pressed no longer. Whether it did.
+  /// The element looks pressed no longer. Answers whether it did.
   bool end_look() {
     bool did = pressed || group_pressed;
     pressed = group_pressed = false;
@@ -56,7 +56,7 @@ class Interactivity {
   /// The part of the window's own title bar that it is.
   std::optional<CaptionHit> window_control;
   KeyContext key_context;
-  /// By which the elements inside refer to it.
+  /// The name by which the elements inside refer to it.
   SharedText group;
 
   bool focusable = false;
@@ -72,7 +72,7 @@ class Interactivity {
   /// `group` names the element that the conditions of groups look at.
   void add_style(StyleCondition condition, const StyleRefinement& style, SharedText group = {});
   using DragStyle = ArenaFunction<StyleRefinement(const ActiveDrag&, Window&, App&)>;
-  /// While something of the type is dragged over the element, or over that of the group.
+  /// A style for when something of the type is dragged over the element, or over the group's.
   void add_drag_style(TypeId type, DragStyle style, SharedText group = {});
   /// Without it, whatever is dragged may be dropped.
   ArenaFunction<bool(const ActiveDrag&, Window&, App&)> can_drop;
@@ -134,7 +134,7 @@ class Interactivity {
   }
 
   const Style& style() const { return style_; }
-  /// From prepaint on, for those that the pointer can find.
+  /// Known from prepaint on, for elements that the pointer can find.
   const std::optional<Hitbox>& hitbox() const { return hitbox_; }
   /// Whether it matters how large the content is.
   bool scrolls() const { return scroll_offset_ != nullptr; }
@@ -187,7 +187,7 @@ class Interactivity {
   void listen_to_wheel(Window& window);
   void listen_to_keys(const Bounds& bounds, Window& window);
 
-  // Of the conditional styles, and the groups that two of them look at.
+  // The styles by condition, and the groups that two of the conditions look at.
   std::array<const StyleRefinement*, 6> styles_{};
   SharedText hover_group_;
   SharedText active_group_;
@@ -198,7 +198,7 @@ class Interactivity {
   ArenaList<ModifiersListener> modifiers_listeners_;
   ArenaList<TypedActionListener> action_listeners_;
 
-  /// As the conditions make it now.
+  /// The style as the conditions make it now.
   Style style_;
   /// None for an element that has nothing to remember.
   std::shared_ptr<InteractiveElementState> state_;

@@ -106,7 +106,7 @@ void Interactivity::listen_for_lost_release(Window& window) {
       });
 }
 
-/// Both at once: a quick click is over before the next frame.
+/// Listens for the press and the release at once: a quick click is over before the next frame.
 void Interactivity::listen_for_look(Window& window) {
   window.on_element_event<ButtonPress>(
       hitbox_->id,
@@ -233,7 +233,7 @@ void Interactivity::listen_to_wheel(Window& window) {
         Point way = *wheel.offset - before;
         if (way == Point()) return;
         app.notify(wheel.view);
-        // At its end, or when it only borrows the turn, the one around it scrolls too.
+        // What is at its end, or only borrows the turn, lets the element around it scroll too.
         if ((way.x != 0 && turned.x != 0) || (way.y != 0 && turned.y != 0)) app.stop_propagation();
       });
 }

@@ -186,7 +186,7 @@ TEST_F(Keyboard, DeliversWhatItHeldBackAfterASecond) {
   shown.pass(200ms);
   EXPECT_EQ(text(), "j");
 
-  // Not where the focus has moved on.
+  // A key that was held back isn't typed once the focus has moved on.
   shown.type("j");
   focus_box();
   shown.pass(2s);
@@ -213,7 +213,7 @@ TEST_F(Keyboard, AModifierAloneIsAKeyOfItsOwn) {
   EXPECT_EQ(read_log(), "modifiers ");
   hold({});
   EXPECT_EQ(read_log(), "field-saves ");
-  // Not when it was held for another key, nor one of two.
+  // A modifier that was held for another key is no key of its own, and neither is one of two.
   hold({.shift = true});
   shown.type("shift-a");
   hold({});

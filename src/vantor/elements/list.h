@@ -80,21 +80,22 @@ class ListState {
     bool all_measured = false;
     bool is_making_rows = false;
 
-    // Of the last frame.
+    // What the last frame has found.
     std::optional<Bounds> bounds;
     Edges padding;
     ListOffset drawn_top;
     /// Where the list stands when it is scrolled down all the way, if it was.
     std::optional<ListOffset> end;
     std::vector<Item> items;
-    // Of the rows that were looked at, and while that goes on, of those above, the last one first.
+    // The sizes of the rows that were looked at. Those of rows further up are collected apart, from
+    // the lowest to the highest.
     std::vector<Size> sizes;
     std::vector<Size> sizes_above;
   };
 
   explicit ListState(std::shared_ptr<Data> data) : data_(std::move(data)) {}
   Data& change() const;
-  /// Up for a positive distance. False when it can't be scrolled that way.
+  /// Scrolls up for a positive distance. False when the list can't be scrolled that way.
   bool scroll_by(float distance) const;
 
   std::shared_ptr<Data> data_;
@@ -125,7 +126,7 @@ class List final : public Element, public Styled<List>, private MeasuredContent 
   using Item = ListState::Item;
 
   Size measure(const layout::MeasureRequest& request, Window& window, App& app) override;
-  /// A row, laid out.
+  /// Makes a row and lays it out.
   Item make_row(size_t row, std::optional<float> width, Window& window, App& app);
   void measure_all(float width, Window& window, App& app);
   /// Makes the rows that are to be seen, and measures those around them.

@@ -75,7 +75,7 @@ TEST(Painting, ForgetsGlyphsThatNobodyShows) {
     shown.draw();
     EXPECT_LE(shown.system->atlas->tiles.size(), 600u);
   }
-  // Those on screen are still there.
+  // The glyphs on screen are still there.
   int builds = shown.system->atlas->builds;
   shown.with_window([](Window& window, App&) { window.refresh(); });
   shown.draw();
@@ -168,7 +168,7 @@ TEST(Painting, TheNextPictureOfAFilmTakesThePlaceOfTheLast) {
   const int builds = atlas.builds;
   for (int i = 0; i < 3; ++i) show_next(2);
   EXPECT_EQ(atlas.builds, builds);
-  // One of another size needs a place of its own.
+  // A picture of another size needs a place of its own.
   show_next(3);
   EXPECT_EQ(atlas.builds, builds + 1);
   EXPECT_EQ(atlas.tiles.size(), 1u);

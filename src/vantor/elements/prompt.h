@@ -53,7 +53,7 @@ struct PromptView {
 };
 using PromptBuilder = std::function<PromptView(const PromptRequest&, PromptHandle, Window&, App&)>;
 
-/// For all prompts of the application from now on, in place of the system's.
+/// The application asks with this builder from now on, in place of the system's prompts.
 void set_prompt_builder(PromptBuilder builder, App& app);
 
 /// Asks inside of the window, whatever the system could do.

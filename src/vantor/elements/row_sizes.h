@@ -15,13 +15,13 @@ class RowSizes {
   size_t count() const { return parts_.empty() ? 0 : parts_.back().end(); }
   /// Puts `count` unmeasured rows in the place of those from `start` to `end`.
   void splice(size_t start, size_t end, size_t count);
-  /// From `start` on; they must exist.
+  /// Sets the sizes of the rows from `start` on, which must exist.
   void set(size_t start, std::span<const Size> sizes);
   void forget_all() { splice(0, count(), count()); }
 
   /// None for a row that wasn't measured.
   std::optional<Size> size(size_t row) const;
-  /// Of the measured rows before this one.
+  /// The height of all measured rows before this one.
   double height_before(size_t row) const;
 
  private:

@@ -29,10 +29,10 @@ class ScrollHandle {
   /// How far the content can be scrolled.
   Size max_offset() const { return state_->max_offset; }
   Bounds bounds() const { return state_->bounds; }
-  /// Of a child; none where there is no such child.
+  /// The place of a child; none where there is no such child.
   std::optional<Bounds> bounds_for_item(size_t index) const;
 
-  /// Until all of the child can be seen. Waits for a child that isn't there yet.
+  /// Scrolls until all of the child can be seen. Waits for a child that isn't there yet.
   void scroll_to_item(size_t index) { state_->request = {{index, false}}; }
   void scroll_to_top_of_item(size_t index) { state_->request = {{index, true}}; }
   void scroll_to_bottom() { state_->to_bottom = true; }
@@ -69,7 +69,7 @@ struct ScrollAnchor {
   explicit ScrollAnchor(ScrollHandle handle) : handle(std::move(handle)) {}
 
   ScrollHandle handle;
-  /// Of the element that has the anchor, as if nothing were scrolled.
+  /// The place of the element that has the anchor, as if nothing were scrolled.
   std::shared_ptr<Bounds> bounds = std::make_shared<Bounds>();
 };
 

@@ -42,7 +42,7 @@ class TextElement final : public Element, private MeasuredContent {
     runs_ = std::move(runs);
     return *this;
   }
-  /// For the bytes from `start` to `end`. Highlights are added in the order of the text.
+  /// How the bytes from `start` to `end` look. Highlights are added in the order of the text.
   TextElement& highlight(size_t start, size_t end, const HighlightStyle& style) {
     highlights_.push_back(element_arena(), {start, end, style});
     return *this;
@@ -80,7 +80,7 @@ class TextElement final : public Element, private MeasuredContent {
   ArenaList<Highlight> highlights_;
   std::optional<TextLayout> layout_;
 
-  // From the layout on.
+  // Known from the layout on.
   const TextStyle* style_ = nullptr;
   float font_size_ = 0;
   float line_height_ = 0;

@@ -37,7 +37,7 @@ size_t utf16_length(std::string_view text) {
 
 constexpr std::string_view dot = "•";
 
-/// Of a secret, a dot for each code point.
+/// A part of the text as it is shown: a secret has a dot for each code point.
 std::string shown_part(const TextEntry& entry, std::string_view part) {
   if (!entry.is_secret) return std::string(part);
   std::string dots;

@@ -45,14 +45,15 @@ class TextEntry {
   size_t anchor() const { return anchor_; }
   Range selection() const;
   std::string_view selected_text() const;
-  /// To the nearest place in front of `offset`. The anchor comes along, unless this `selects`.
+  /// Moves the caret to `offset`, or to the nearest place before it. The anchor comes along, unless
+  /// this `selects`.
   void move_cursor(size_t offset, bool selects = false);
   void select(Range range);
   void select_all() { select({0, text_.size()}); }
   /// The word around `offset`.
   void select_word(size_t offset);
 
-  /// Text for the place of the selection. It becomes one line.
+  /// Puts text in the place of the selection. It becomes one line.
   void insert(std::string_view text) { replace_range(selection(), text); }
   /// The same for a part of the text. The caret is then behind what is new.
   void replace_range(Range range, std::string_view text);

@@ -25,7 +25,7 @@ namespace vantor {
 /// Where the text of a field was drawn last, and how far it is scrolled. Copies share the state.
 class TextFieldLayout {
  public:
-  /// In the window, also while it isn't drawn. Input methods open there.
+  /// Where the caret stands in the window, also while it isn't drawn. Input methods open there.
   const Bounds& caret() const { return state_->caret; }
   /// The place in the entry's text that is nearest to a place in the window.
   size_t index_for_position(const TextEntry& entry, Point position) const;
@@ -91,8 +91,8 @@ class TextField final : public Element, public Interactive<TextField>, private M
     colors_ = colors;
     return *this;
   }
-  /// Whether it shows the caret and the selection: in place of having the focus, where the view
-  /// knows better.
+  /// Whether it shows the caret and the selection. A field that isn't told does so while it has the
+  /// focus.
   TextField& shows_caret(bool shows) {
     shows_caret_ = shows;
     return *this;
@@ -127,7 +127,7 @@ class TextField final : public Element, public Interactive<TextField>, private M
   std::optional<TextFieldLayout> layout_;
   std::shared_ptr<const Edit> edit_;
 
-  // From the layout on.
+  // Known from the layout on.
   float font_size_ = 0;
   float line_height_ = 0;
   ShapedLine line_;

@@ -35,7 +35,7 @@ struct ActiveTooltip {
   std::variant<std::monostate, WaitingForShow, Visible, WaitingForHide> phase;
   /// The window's name for it in the last frame; 0 while it isn't shown.
   uint64_t id = 0;
-  /// Of the element.
+  /// The element's hitbox.
   Hitbox hitbox;
 };
 

@@ -6,7 +6,7 @@
 namespace vantor {
 namespace {
 
-/// A row number, from below 0 to behind the end.
+/// A value as the number of a row: 0 where it is below, `count` where it lies behind the end.
 size_t row_number(double value, size_t count) {
   if (!(value > 0)) return 0;
   return value >= static_cast<double>(count) ? count : static_cast<size_t>(value);

@@ -20,7 +20,7 @@ enum class ScrollStrategy : uint8_t { Top, Center, Bottom };
 /// Steers a uniform list. The view keeps it; copies share the state.
 class UniformListScrollHandle {
  public:
-  /// In the next frame.
+  /// Scrolls to the row in the next frame.
   void scroll_to_item(size_t index, ScrollStrategy strategy) {
     state_->request = {index, 0, strategy, true};
   }
@@ -33,7 +33,7 @@ class UniformListScrollHandle {
   const ScrollHandle& base() const { return state_->base; }
   /// Rows begin at the lower end.
   void set_flipped(bool flipped) { state_->flipped = flipped; }
-  /// In the last frame; none before the first.
+  /// The room for rows in the last frame, and the size of all rows. None before the first frame.
   struct ItemSize {
     Size item;
     Size contents;

@@ -61,12 +61,12 @@ class ActionRegistry {
         std::move(notes));
   }
 
-  /// By its name or an older one.
+  /// Makes a command by its name, or by an older one.
   base::Result<UiAction> build(std::string_view name, const json::Value& data = {}) const;
   /// None when the command was never announced.
   std::optional<std::string_view> name_of(TypeId type) const;
 
-  /// In the order of their announcement, each behind its older names.
+  /// The names of all commands as they were announced, each behind its older names.
   std::span<const std::string> all_names() const { return all_names_; }
   /// The name in force for an older one.
   std::optional<std::string_view> deprecated_alias(std::string_view name) const;

@@ -38,7 +38,7 @@ struct DispatchResult {
   /// Wait for more: these belong to a longer binding.
   std::vector<Keystroke> pending;
   std::vector<KeyBinding> bindings;
-  /// Delivered first.
+  /// Keystrokes that were held back, to be delivered first.
   std::vector<Replay> replay;
   std::vector<KeyContext> context_stack;
 };
@@ -53,7 +53,7 @@ class KeyDispatchTree {
   // These describe the current node.
   void set_key_context(KeyContext context);
   void set_focus_id(FocusId focus);
-  /// Nothing happens inside a node of the same view.
+  /// Ignored inside of a node that has this view already.
   void set_view_id(EntityId view);
   void add_key_listener(KeyListener listener);
   void add_modifiers_listener(ModifiersListener listener);
@@ -95,7 +95,7 @@ class KeyDispatchTree {
   void for_each_modifiers_listener(DispatchNodeId node, F&& visit) const {
     for_each(modifiers_listeners_, at(node).modifiers_listeners, visit);
   }
-  /// Only those for this command.
+  /// Visits only the listeners for this command.
   template <class F>
   void for_each_action_listener(DispatchNodeId node, TypeId action, F&& visit) const {
     for_each(action_listeners_, at(node).action_listeners, [&](const TypedActionListener& typed) {

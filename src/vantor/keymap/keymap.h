@@ -45,7 +45,7 @@ class Keymap {
  public:
   /// A later binding wins over an earlier one.
   void add(std::vector<KeyBinding> bindings);
-  /// Another one after each change.
+  /// Another number after each change of the bindings.
   uint64_t version() const { return version_; }
 
   /// `contexts` go from the root of the window to the place of the key press.

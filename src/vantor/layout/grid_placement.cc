@@ -57,7 +57,7 @@ class FreeCells {
     return nullptr;
   }
 
-  /// Behind the items that it placed in the same row before.
+  /// Places the item behind those that were placed in the same row before.
   void place_in_row(GridItem& item) const {
     item.columns.first = first_column_;
     for (const GridItem* other : taken_.first(count_)) {

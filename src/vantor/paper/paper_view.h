@@ -24,7 +24,7 @@ struct PaperOptions {
   float scale = 1;
   WindowAppearance appearance = WindowAppearance::Dark;
   GlassStatus glass_status;
-  /// Of a window that draws its own title bar.
+  /// For a window that draws its own title bar.
   std::shared_ptr<CaptionState> caption_state;
 };
 

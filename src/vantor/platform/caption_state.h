@@ -49,7 +49,7 @@ struct CaptionState {
   /// lets it, minimises it, maximises or restores it. Nothing for other places, and
   /// nothing once the window is gone.
   void carry_out(CaptionHit button) const;
-  /// How its window does that. Set by the system's side for as long as there is a window.
+  /// What `carry_out` calls. The system's side sets it for as long as there is a window.
   std::function<void(CaptionHit)> on_carry_out;
 
   // What the window procedure remembers.

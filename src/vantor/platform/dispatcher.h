@@ -18,9 +18,9 @@ class PlatformDispatcher {
   virtual ~PlatformDispatcher() = default;
 
   virtual bool is_main_thread() const = 0;
-  /// On some other thread. The work may block for long.
+  /// Runs the work on some other thread. It may block for long.
   virtual void dispatch(Runnable work) = 0;
-  /// In the order of the calls, between the messages of the windows.
+  /// Runs work on the main thread, in the order of the calls, between the messages of the windows.
   virtual void dispatch_on_main_thread(Runnable work) = 0;
   /// Like `dispatch`, after `delay`.
   virtual void dispatch_after(Duration delay, Runnable work) = 0;

@@ -100,7 +100,7 @@ class Platform {
 
   // Clipboard and secrets.
   virtual void write_to_clipboard(ClipboardItem item) = 0;
-  /// What the program that copied it offers first.
+  /// The clipboard's content, in the form that the program which copied it offers first.
   virtual std::optional<ClipboardItem> read_from_clipboard() = 0;
   /// The text, also where a picture or files are offered before it. None where there is none, an
   /// error where it can't be read.
@@ -108,8 +108,8 @@ class Platform {
   // Any thread.
   /// Another number for every new content, never 0.
   virtual uint32_t clipboard_sequence() = 0;
-  /// The same for the picture. Waits for the program that has it, and gives up as soon as more
-  /// has come than allowed.
+  /// The picture; none where there is none, an error where it can't be read. Waits for the program
+  /// that has it, and gives up as soon as more has come than allowed.
   virtual base::Result<std::optional<CopiedPicture>> read_picture_from_clipboard(
       PictureLimits limits) = 0;
   virtual TaskHandle<base::Result<>> write_credentials(std::string url,

@@ -37,7 +37,7 @@ class DirectXRenderer {
   /// Draws a finished scene into the back buffer. `timer` may be null.
   base::Result<> draw(const Scene& scene, bool opaque, Instant now, GpuTimer* timer,
                       PassCounters& counters);
-  /// After each drawn frame.
+  /// Called after each drawn frame.
   void release_idle_textures(Instant now) { textures_.release_idle(now); }
 
   gpu::SwapChain& swap_chain() { return *swap_chain_; }
@@ -64,7 +64,7 @@ class DirectXRenderer {
   template <class T>
   base::Result<> draw_records(const FrameTarget& frame, GpuPipeline& pipeline,
                               std::span<const T> records);
-  /// False where the sprites are void.
+  /// Binds the texture that the tile lies in. False where its sprites are void.
   bool use_atlas(const AtlasTile& tile);
 
   GpuDevices device_;

@@ -92,7 +92,7 @@ class Drawing : public testing::TestWithParam<float> {
         key, [&] { return std::optional(std::move(picture)); });
     return **found;
   }
-  /// At whole device pixels, one texel a pixel, as text is painted.
+  /// Draws a glyph at whole device pixels, one texel a pixel, as text is painted.
   void glyph(Point place, int size, const Hsla& color) {
     auto pixels = static_cast<int>(std::lround(static_cast<float>(size) * scale_));
     AtlasTile found = tile(MaskKey{1, static_cast<uint32_t>(pixels), 0}, letter_c(pixels));

@@ -15,7 +15,7 @@ class PathCellIndex {
  public:
   /// With `all_touched`, every cell counts as touched from the start.
   void reset(uint32_t width, uint32_t height, bool all_touched);
-  /// The triangle between three corners, as far as it lies within `clip`.
+  /// Notes the triangle between three corners, as far as it lies within `clip`.
   void touch(std::span<const PathVertex, 3> triangle, const Bounds& clip);
   /// After the last triangle: runs of touched cells become rectangles.
   void finish();

@@ -15,7 +15,7 @@ class RectAllocator {
   explicit RectAllocator(DeviceSize size) : size_(size) {}
 
   std::optional<DeviceBounds> allocate(DeviceSize size);
-  /// What `allocate` gave, once.
+  /// Takes back what `allocate` gave, once.
   void free(const DeviceBounds& rect);
 
  private:

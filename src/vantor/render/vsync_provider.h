@@ -20,7 +20,7 @@ struct CompositionTiming {
   uint32_t rate_denominator = 0;
 };
 
-/// A 60 Hz screen's, where the compositor tells nothing that makes sense.
+/// The screen's refresh interval; that of 60 Hz where the compositor tells nothing sensible.
 Duration refresh_interval_of(const base::Result<CompositionTiming>& timing);
 
 /// The windows and the screen, as the thread sees them. It holds no lock while it
@@ -49,7 +49,7 @@ class VsyncHost {
 /// Decides at which refreshes the windows are asked to paint.
 class RedrawPacer {
  public:
-  /// At each refresh. `activity`: somebody has asked for frames since the last.
+  /// Asked at each refresh. `activity`: somebody has asked for frames since the last.
   bool wants_redraw(Instant now, Duration refresh_interval, bool activity);
 
  private:

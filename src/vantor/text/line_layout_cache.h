@@ -30,7 +30,7 @@ struct LineLayoutKey {
   std::optional<float> wrap_width;
   /// How often the line may be wrapped.
   size_t wrap_limit = 0;
-  /// Of each character.
+  /// The width that each character gets, where it doesn't keep its own.
   std::optional<float> force_width;
 
   friend bool operator==(const LineLayoutKey& a, const LineLayoutKey& b);
@@ -44,7 +44,7 @@ class FrameCache {
     SharedText text;
     std::vector<FontRun> runs;
     std::shared_ptr<const Layout> layout;
-    /// Those that the line was last painted with.
+    /// The decorations that the line was last painted with.
     DecorationRuns decoration_runs;
     /// The last frame that used it.
     size_t frame = 0;

@@ -35,7 +35,7 @@ class TextSystem : public std::enable_shared_from_this<TextSystem> {
   Bounds bounding_box(FontId font, float font_size);
   base::Result<DeviceBounds> raster_bounds(const RenderGlyphParams& glyph);
 
-  /// Goes back when the handle does, with the widths that it has learned.
+  /// Lends a wrapper. It comes back when its handle goes, with the widths that it has learned.
   LineWrapperHandle line_wrapper(const Font& font, float font_size);
 
   const std::shared_ptr<PlatformTextSystem> platform;

@@ -134,7 +134,7 @@ TEST_F(Text, KeepsTheLinesOfAPartThatIsNotDrawnAgain) {
   LineLayoutIndex end = window.layout_index();
   window.finish_frame();
 
-  // One of its lines is in another part, too: the part stays as long as it was.
+  // Another part has asked for one of these lines, too: this part stays as long as it was.
   line("a");
   LineLayoutIndex new_start = window.layout_index();
   window.reuse_layouts(start, end);

@@ -26,7 +26,7 @@ class WindowTextSystem {
   /// Shared by all windows.
   const std::shared_ptr<TextSystem> text_system;
 
-  /// Only measures. With `force_width` every character stands at its multiple.
+  /// Only measures a line. With `force_width` every character stands at its multiple.
   std::shared_ptr<const LineLayout> layout_line(std::string_view text, float font_size,
                                                 std::span<const TextRun> runs,
                                                 std::optional<float> force_width = {});
@@ -63,7 +63,7 @@ class WindowTextSystem {
  private:
   void start_runs();
   void add_run(const TextRun& run, size_t len);
-  /// `last` if it holds the same runs.
+  /// Puts the decorations at hand into `last`, unless it holds the same already.
   const DecorationRuns& share_decorations(DecorationRuns& last) const;
 
   LineLayoutCache cache_;

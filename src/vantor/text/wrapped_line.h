@@ -36,19 +36,20 @@ struct WrappedLineLayout {
 
   size_t len() const { return unwrapped_layout->len; }
   size_t line_count() const { return wrap_boundaries.size() + 1; }
-  /// Of the widest line, or of the room that it was given.
+  /// How wide the paragraph is on one line, but no more than the width that it was wrapped to.
   float width() const;
   const ShapedGlyph& glyph_at(WrapBoundary boundary) const {
     return unwrapped_layout->runs[boundary.run_ix].glyphs[boundary.glyph_ix];
   }
 
-  /// From the top left corner of the paragraph; none behind its end.
+  /// Where a character begins, from the paragraph's top left corner; none behind the end. The place
+  /// where a line was broken counts as the end of the upper one.
   std::optional<Point> position_for_index(size_t index, float line_height) const;
 
   /// The character at `position`, or else the end of a line that is nearest.
   using Index = std::expected<size_t, size_t>;
   Index index_for_position(Point position, float line_height) const;
-  /// The same with the boundary between characters that is nearest.
+  /// The same, but gives the nearest boundary between characters.
   Index closest_index_for_position(Point position, float line_height) const;
 };
 

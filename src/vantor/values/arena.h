@@ -144,7 +144,7 @@ class ArenaFunction<R(Args...)> {
 
 /// The calling thread's arena for the elements of the frame being built.
 Arena& element_arena();
-/// After a frame was drawn and shown.
+/// Clears that arena. Called after a frame was drawn and shown.
 void reset_element_arena();
 
 }  // namespace vantor

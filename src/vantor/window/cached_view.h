@@ -39,7 +39,7 @@ struct CachedViewState {
   Bounds content_mask;
   float rem_size = 0;
   float opacity = 0;
-  /// All that was read for it, sorted.
+  /// All entities that were read for the view, sorted.
   std::vector<EntityId> entities;
 
   Drawn<PrepaintRange> prepainted;

@@ -42,7 +42,7 @@ class Element {
   virtual const ElementId* element_id() const { return nullptr; }
   /// Whether it has to find its state again, though it has no name.
   virtual bool needs_path() const { return false; }
-  /// From `request_layout` on, for an element that has a name or needs a path.
+  /// Known from `request_layout` on, for an element that has a name or needs a path.
   const std::optional<ElementPath>& path() const { return path_; }
 
  private:

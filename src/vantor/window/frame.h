@@ -92,7 +92,7 @@ struct Listener {
   using Function = ArenaFunction<void(const void* event, DispatchPhase, HitboxId, Window&, App&)>;
 
   TypeId event = nullptr;
-  /// Of the element that listens.
+  /// The hitbox of the element that listens.
   HitboxId hitbox = HitboxId::None;
   Function call;
 };
@@ -107,7 +107,7 @@ struct CursorRequest {
 struct CaptionRegion {
   CaptionHit hit = CaptionHit::None;
   HitboxId hitbox = HitboxId::None;
-  /// As far as it shows.
+  /// The part of it that shows.
   Bounds bounds;
 };
 
@@ -115,7 +115,7 @@ struct TooltipRequest {
   uint64_t id = 0;
   AnyView view;
   Point mouse_position;
-  /// Told where the tooltip would stand.
+  /// Asked whether the tooltip is shown, with the place where it would stand.
   std::function<bool(const Bounds&, Window&, App&)> is_visible;
 };
 
@@ -132,7 +132,7 @@ struct DeferredDraw {
   ElementPath path;
   const TextStyle* text_style = nullptr;
 
-  /// What was read for it, sorted.
+  /// All entities that were read for the element, sorted.
   std::vector<EntityId> entities;
   PrepaintRange prepaint_range;
   PaintRange paint_range;
@@ -165,7 +165,7 @@ struct Frame {
     size_t tab_stop = 0;
   } front;
 
-  /// The one that takes what is typed; null where there is none.
+  /// The field that takes what is typed; null where there is none.
   const TextTarget* text_target() const {
     return text_targets.size() > front.text_target ? &text_targets.back() : nullptr;
   }

@@ -27,7 +27,7 @@ struct Hitbox {
   Bounds content_mask;
   HitboxBehavior behavior = HitboxBehavior::Normal;
 
-  /// As far as it shows. Its right and lower edges belong to those that touch it there.
+  /// Whether the part that shows has the point. Its right and lower edges belong to the neighbours.
   bool contains(Point point) const { return bounds.intersect(content_mask).contains(point); }
 };
 

@@ -50,12 +50,12 @@ struct OnDemandCaption {
   std::shared_ptr<CaptionPress> press = std::make_shared<CaptionPress>();
 
   bool is_shown() const;
-  /// Nothing where the system draws the buttons.
+  /// Shows it, unless the system draws the buttons.
   void show();
   void hide();
   /// Hides it, and answers whether it was shown.
   bool dismiss();
-  /// From the first frame in which the window has one.
+  /// Takes over the window's caption state, once the window has one.
   void attach(std::shared_ptr<CaptionState> found);
   /// Follows the window, and hides where the system draws the buttons. Answers whether there
   /// is something to draw again.

@@ -22,7 +22,7 @@ Corners corner_radii_in(const Bounds& bounds, const Style& style, float rem_size
                    total_min(bounds.size.width, bounds.size.height) / 2);
 }
 
-/// A byte, from below 0 to above 255.
+/// The value as a byte: 0 where it is below, 255 where it is above.
 uint8_t saturated_byte(float value) {
   return static_cast<uint8_t>(std::clamp(value, 0.0f, 255.0f));
 }

@@ -11,7 +11,7 @@ namespace {
 /// What a stretch of text can have besides its glyphs.
 enum class Mark : uint8_t { Background, Underline, Strikethrough };
 
-/// A background is all colour.
+/// The style of a mark in the run, none where it has no such mark. A background is only a colour.
 std::optional<UnderlineStyle> mark_of(const DecorationRun& run, Mark mark) {
   switch (mark) {
     case Mark::Background:

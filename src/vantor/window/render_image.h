@@ -27,7 +27,7 @@ class RenderImage : public std::enable_shared_from_this<RenderImage> {
 
   /// No two images of the program have the same one, except for those of one film.
   uint64_t id() const { return id_; }
-  /// Counts these.
+  /// Counts the images of one film, from 0.
   uint64_t version() const { return version_; }
   const std::vector<AtlasPicture>& frames() const { return frames_; }
 

@@ -86,7 +86,7 @@ std::optional<Bounds> Style::overflow_mask(const Bounds& bounds, float rem_size)
 
 namespace {
 
-/// To device pixels.
+/// Turns the lengths of a style into device pixels.
 struct Converter {
   float rem_size;
   float scale;

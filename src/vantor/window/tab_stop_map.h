@@ -24,7 +24,7 @@ class TabStopMap {
   size_t size() const { return entries_.size(); }
   void reuse(const TabStopMap& last, size_t start, size_t end);
 
-  /// The one behind or before `from`, around the ends; without that, the first or the last
+  /// The tab stop behind or before `from`, around the ends; without that, the first or the last
   /// one. What was entered before `start` is left out.
   std::optional<FocusHandle> step(std::optional<FocusId> from, bool forward,
                                   size_t start = 0) const;

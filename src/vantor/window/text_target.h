@@ -92,7 +92,7 @@ class TextTarget {
     });
   }
 
-  // One or the other.
+  // A target has either the first three or `lend_`.
   std::optional<AnyEntity> view_;
   Bounds bounds_;
   void (*update_)(const TextTarget&, Window&, App&, const Use&) = nullptr;

@@ -146,13 +146,13 @@ class Window final : public WindowBase {
   /// Answers whether it wants to stay.
   using Observer = std::move_only_function<bool(Window&, App&)>;
   Subscription observe_activation(Observer f);
-  /// Place, size, scale and display.
+  /// Hears when the window's place, size, scale or display has changed.
   Subscription observe_bounds(Observer f);
   Subscription observe_appearance(Observer f);
-  /// The keystrokes of an unfinished binding.
+  /// Hears when `pending_keystrokes` may have changed.
   Subscription observe_pending_input(Observer f);
   Subscription observe_focus(std::move_only_function<bool(const FocusChange&, Window&, App&)> f);
-  /// No element has the focus any more.
+  /// Hears when no element has the focus any more.
   Subscription observe_focus_lost(Observer f);
 
   // ---- Frames ----
@@ -186,7 +186,7 @@ class Window final : public WindowBase {
   /// Keeps the elements around from what they would do by themselves, like taking the focus.
   void prevent_default() { default_prevented_ = true; }
   bool default_prevented() const { return default_prevented_; }
-  /// Soon, along the path to the element that has the focus now.
+  /// Hands out the command soon, along the path to the element that has the focus now.
   void dispatch_action(const UiAction& action, App& app) override;
   /// Whether an element on that path listens for the command.
   bool is_action_available(const UiAction& action, App& app) override;
@@ -250,7 +250,7 @@ class Window final : public WindowBase {
   void track_focus(const FocusHandle& handle);
   /// Draws the element after all others, in front of them.
   void defer_draw(const AnyElement& element, Point origin, uint64_t priority = 0);
-  /// Shown in front of the pointer unless `is_visible` says no. Gives its id.
+  /// Shows the view beside the pointer, unless `is_visible` says no. Gives the tooltip's id.
   uint64_t set_tooltip(const AnyView& view, Point mouse_position,
                        std::function<bool(const Bounds&, Window&, App&)> is_visible);
   bool is_tooltip_hovered(uint64_t tooltip) const;
@@ -359,7 +359,7 @@ class Window final : public WindowBase {
 
   // ---- For the elements layer ----
 
-  /// What is entered now.
+  /// The frame that is being built.
   Frame& next_frame() { return *next_frame_; }
   /// Adds f(const E&, DispatchPhase, HitboxId, Window&, App&) for the element with the hitbox.
   template <class E, class F>
@@ -411,12 +411,12 @@ class Window final : public WindowBase {
   void move_focus(bool forward);
   bool focus_contains(FocusId outer, FocusId inner) const;
   bool lies_behind_prompt(FocusId focus) const;
-  /// Takes it back from an element that was focused before it was drawn.
+  /// Takes the focus back from an element behind the prompt that got it before it was drawn.
   void keep_focus_in_prompt(App& app);
 
   // draw.cc
   void find_dirty_views();
-  /// One of the entities, or a view in one of them, since the last frame.
+  /// Whether one of the entities has changed since the last frame, or a view inside of one.
   bool has_changed(const std::vector<EntityId>& entities) const;
   void check_atlas();
   void find_hovered(const Frame& frame);

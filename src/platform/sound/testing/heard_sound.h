@@ -1,5 +1,5 @@
 // A sound device for tests: what this process plays is written into a file, at once and without a
-// sound. Lives as long as the test, and before it opens a device.
+// sound. The test makes one before it opens a device, and keeps it to its end.
 #pragma once
 #include <cstdint>
 #include <cstdlib>
@@ -25,7 +25,7 @@ class HeardSound {
 
   /// In bytes.
   size_t size() const { return std::filesystem::file_size(file_); }
-  /// Left and right in turns.
+  /// The values of left and right come in turns.
   std::vector<int16_t> values() const {
     const std::string bytes = testing::read_file(file_);
     if (bytes.empty()) return {};

@@ -13,15 +13,15 @@ namespace platform {
 /// Long enough for any machine.
 Patience test_patience();
 
-/// A server's, one for the whole program.
+/// The server's identity, one for the whole program.
 const TlsIdentity& test_identity();
 std::string test_fingerprint();
 
-/// What both ends say after they have shaken hands.
+/// What connecting gave to the client and to the server.
 std::pair<base::Result<TlsStream>, base::Result<TlsStream>> shake_hands(
     const ExpectedServer& expected);
 
-// Each is the client's end and the server's.
+// Both give the client's end first, and then the server's.
 std::pair<TlsStream, TlsStream> tls_pair();
 std::pair<WebSocket, WebSocket> websocket_pair();
 

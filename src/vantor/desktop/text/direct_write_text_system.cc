@@ -40,8 +40,8 @@ std::string_view real_family(std::string_view family) {
   return alias == std::end(aliases) ? family : alias->second;
 }
 
-/// For when the graphics device can't paint the colours. Just as large, because the size of
-/// a glyph is remembered.
+/// Paints a glyph black when the graphics device can't paint its colours. It is just as large,
+/// because the size of a glyph is remembered.
 void paint_black(std::span<const ColorGlyphPainter::Layer> layers, text::GlyphImage& glyph) {
   glyph.pixels.assign(static_cast<size_t>(glyph.width) * static_cast<size_t>(glyph.height) * 4, 0);
   for (const auto& [coverage, color] : layers) {
@@ -231,7 +231,7 @@ LineLayout DirectWriteTextSystem::layout_line(std::string_view text, float font_
   auto pixels_per_unit = [&](const FontFace& face) {
     return font_size / static_cast<float>(face.metrics().units_per_em);
   };
-  // Of the first font alone: characters that come from another one don't move the line.
+  // Only the first font counts: characters that come from another one don't move the line.
   const FontFace& first = *font(runs[0].font_id).face;
   line.ascent = first.metrics().ascent * pixels_per_unit(first);
   line.descent = -first.metrics().descent * pixels_per_unit(first);

@@ -26,7 +26,7 @@ class DirectWriteTextSystem final : public PlatformTextSystem {
   /// Without a device the glyphs of colour fonts are black.
   explicit DirectWriteTextSystem(const GpuDevices& device = nullptr, std::string ui_family = {});
 
-  /// After the graphics device was lost. Any thread.
+  /// Goes on with another graphics device after the last one was lost. Any thread.
   void recover(const GpuDevices& device);
 
   base::Result<> add_fonts(std::vector<FontData> fonts) override;
@@ -60,7 +60,7 @@ class DirectWriteTextSystem final : public PlatformTextSystem {
 
   base::Result<GlyphImage> draw(const RenderGlyphParams& glyph);
   base::Result<GlyphImage> draw_color(const RenderGlyphParams& glyph);
-  /// Into `last_image_`.
+  /// Draws the glyph into `last_image_`, unless it is there already.
   base::Result<> draw_last(const RenderGlyphParams& glyph);
 
   std::mutex lock_;

@@ -112,7 +112,7 @@ TEST_F(TextOnPlatform, DrawsWhatItsBoundsPromise) {
   // Asked again, and after another glyph.
   EXPECT_EQ(text_system.rasterize_glyph(glyph, bounds)->bytes, picture.bytes);
 
-  // In black where a font has no colours for it.
+  // A glyph that the font has no colours for is drawn black.
   RenderGlyphParams emoji = glyph;
   emoji.is_emoji = true;
   GlyphPicture black =

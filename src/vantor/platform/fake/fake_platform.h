@@ -33,7 +33,7 @@ class FakePlatform final : public Platform {
   HighContrast contrast;
   CursorStyle cursor = CursorStyle::Arrow;
   std::optional<ClipboardItem> clipboard;
-  /// Beside it, as another program has it.
+  /// The picture on the clipboard, as another program offers it.
   std::optional<CopiedPicture> copied_picture;
   uint32_t clipboard_number = 1;
   /// The program that has the clipboard hangs.
