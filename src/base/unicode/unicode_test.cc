@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <string_view>
 #include <vector>
 
 #include "base/unicode/graphemes.h"
 #include "base/unicode/letter_case.h"
+#include "base/unicode/letters.h"
 
 namespace base {
 namespace {
@@ -31,6 +34,12 @@ TEST(LetterCase, IsFullAndTheSameInAllLanguages) {
   EXPECT_EQ(to_upper(""), "");
   EXPECT_EQ(to_upper("[make -C Az@`{1"), "[MAKE -C AZ@`{1");
   EXPECT_EQ(to_lower("[Make -C aZ@`{1"), "[make -c az@`{1");
+}
+
+TEST(Letters, AreThoseOfAllLanguages) {
+  using namespace std::string_view_literals;
+  EXPECT_TRUE(std::ranges::all_of(U"aZ7жß中₂½Ⅷ\u093E"sv, is_letter_or_digit));
+  EXPECT_TRUE(std::ranges::none_of(U" _-€→\u0301\u2028"sv, is_letter_or_digit));
 }
 
 }  // namespace

@@ -1,12 +1,11 @@
 #include "corvel/files/remote_path.h"
 
-#include <unicode/uchar.h>
-
 #include <algorithm>
 #include <array>
 
 #include "base/ascii.h"
 #include "base/control_chars.h"
+#include "base/unicode/letters.h"
 #include "base/utf8.h"
 
 namespace corvel {
@@ -14,11 +13,6 @@ namespace corvel {
 namespace {
 
 constexpr std::string_view separators = "/\\";
-
-bool is_letter_or_digit_of_any_script(char32_t code) {
-  auto character = static_cast<UChar32>(code);
-  return u_isUAlphabetic(character) || (U_GET_GC_MASK(character) & U_GC_N_MASK) != 0;
-}
 
 template <class Test>
 bool all_characters(std::string_view text, Test test) {
@@ -146,8 +140,7 @@ static bool has_extension(std::string_view name) {
 static bool is_dot_file(std::string_view name) {
   return name.size() > 1 && name[0] == '.' && base::is_ascii_letter_or_digit(name[1]) &&
          all_characters(name.substr(1), [](char32_t code) {
-           return is_letter_or_digit_of_any_script(code) ||
-                  std::u32string_view(U"+-.@_").contains(code);
+           return base::is_letter_or_digit(code) || std::u32string_view(U"+-.@_").contains(code);
          });
 }
 
@@ -162,9 +155,8 @@ bool is_openable_path_token(std::string_view token) {
   if (has_extension(name) || is_dot_file(name) ||
       std::ranges::count(names_without_extension, name) > 0)
     return true;
-  return separator != token.npos && !all_characters(name, [](char32_t code) {
-           return !is_letter_or_digit_of_any_script(code);
-         });
+  return separator != token.npos &&
+         !all_characters(name, [](char32_t code) { return !base::is_letter_or_digit(code); });
 }
 
 }  // namespace corvel

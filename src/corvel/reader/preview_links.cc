@@ -1,20 +1,12 @@
 #include "corvel/reader/preview_links.h"
 
-#include <unicode/uchar.h>
-
 #include "base/ascii.h"
 #include "base/trim.h"
 #include "base/unicode/letter_case.h"
+#include "base/unicode/letters.h"
 #include "base/utf8.h"
 
 namespace corvel {
-
-bool is_letter_or_digit(char32_t code) {
-  if (code < 0x80) return base::is_ascii_letter_or_digit(code);
-  const auto letter = static_cast<UChar32>(code);
-  return u_hasBinaryProperty(letter, UCHAR_ALPHABETIC) ||
-         (U_GET_GC_MASK(letter) & U_GC_N_MASK) != 0;
-}
 
 std::string normalize_link_target(markdown::LinkType type, std::string_view destination) {
   std::string target(destination);
@@ -34,7 +26,7 @@ std::string heading_slug(std::string_view text) {
     const base::DecodedChar next = base::decode_char(text);
     if (base::is_white_space(next.code)) {
       is_apart = !slug.empty();
-    } else if (next.code == '_' || next.code == '-' || is_letter_or_digit(next.code)) {
+    } else if (next.code == '_' || next.code == '-' || base::is_letter_or_digit(next.code)) {
       if (is_apart) slug += '-';
       is_apart = false;
       slug += base::ascii_lower(text[0]);

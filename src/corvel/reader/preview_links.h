@@ -10,9 +10,6 @@
 
 namespace corvel {
 
-/// A letter, a digit or a sign that stands for a number, in any language.
-bool is_letter_or_digit(char32_t code);
-
 /// "[[page#place]]" leads to "page.md#place".
 std::string normalize_link_target(markdown::LinkType type, std::string_view destination);
 

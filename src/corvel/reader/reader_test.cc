@@ -423,6 +423,12 @@ TEST(Selections, FollowThePointer) {
   EXPECT_EQ(text(), "один два");
   selection.press(*document, std::nullopt, 1, false);
   EXPECT_EQ(text(), "-");
+
+  document = make_document(file_of("H₂O का"), ViewMode::Raw, {});
+  selection.press(*document, at(0), 2, false);
+  EXPECT_EQ(text(), "H₂O");
+  selection.press(*document, at(6), 2, false);
+  EXPECT_EQ(text(), "का") << "a vowel that is a sign at its consonant";
 }
 
 TEST(Selections, InADumpHaveWholeBytes) {

@@ -1,9 +1,8 @@
 #include "corvel/reader/selection.h"
 
-#include <unicode/uchar.h>
-
 #include <algorithm>
 
+#include "base/unicode/letters.h"
 #include "base/utf8.h"
 
 namespace corvel {
@@ -11,7 +10,7 @@ namespace corvel {
 namespace {
 
 bool is_word_char(char32_t code) {
-  return code == '_' || u_isalnum(static_cast<UChar32>(code));
+  return code == '_' || base::is_letter_or_digit(code);
 }
 
 Range word_at(std::string_view text, size_t place) {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "base/trim.h"
+#include "base/unicode/letters.h"
 #include "base/utf8.h"
-#include "corvel/reader/preview_links.h"
 
 namespace corvel {
 
@@ -45,8 +45,8 @@ std::optional<Range> find_web_address(std::string_view text, size_t from) {
   for (size_t at = from; (at = text.find("http", at)) != text.npos; at += 4) {
     const size_t name = at + scheme_length(text.substr(at));
     if (name == at || name == text.size()) continue;
-    if (at > 0 && is_letter_or_digit(char_before(text, at))) continue;
-    if (text[name] != '[' && !is_letter_or_digit(base::decode_char(text.substr(name)).code))
+    if (at > 0 && base::is_letter_or_digit(char_before(text, at))) continue;
+    if (text[name] != '[' && !base::is_letter_or_digit(base::decode_char(text.substr(name)).code))
       continue;
     const size_t end = address_end(text, name);
     return Range{at, at + without_last_signs(text.substr(at, end - at)).size()};
