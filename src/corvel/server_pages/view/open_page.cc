@@ -83,6 +83,8 @@ void OpenPage::renew(ManagePage new_page) {
   }
   if (focused_.kind == PageControl::Choice)
     focused_.index = follow_choice(*before, new_page, focused_.index);
+  auto label = &PageAction::label;
+  if (!std::ranges::equal(before->actions, new_page.actions, {}, label, label)) ++serial_;
   content_ = std::move(new_page);
 
   const size_t row_count = rows_.size();

@@ -64,7 +64,8 @@ class OpenPage {
   void show(Waiting waiting) { open(std::move(waiting)); }
 
   const Content& content() const { return content_; }
-  /// Grows with each page that is shown, but not when one is renewed.
+  /// Grows whenever a control may stand for something else: with each page that is shown, and with
+  /// one that is renewed where its actions are others by then.
   uint64_t serial() const { return serial_; }
   /// Null while it waits, or shows a message.
   const ManagePage* page() const { return std::get_if<ManagePage>(&content_); }

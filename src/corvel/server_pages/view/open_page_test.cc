@@ -113,10 +113,10 @@ TEST(OpenPage, WhoIsOnAPageThatChangesLosesNothing) {
   page.extras.fields[1].value = "3";
   page.actions.insert(page.actions.begin(), {"new", {Request::OpenSshForm()}});
   open.renew(page);
+  EXPECT_NE(open.serial(), serial) << "a click on the first action was for another one";
   EXPECT_EQ(open.entry(0).text(), "1x");
   EXPECT_EQ(open.entry(1).text(), "3") << "that is another value now";
   EXPECT_EQ(name(open.focused()), "choice 2");
-  EXPECT_EQ(open.serial(), serial);
 
   EXPECT_THAT(open.take_typed(), ElementsAre("1x", "3"));
   open.renew(page);

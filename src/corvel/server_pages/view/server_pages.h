@@ -275,7 +275,7 @@ template <class View>
 vantor::Div& ServerPages<View>::fill(vantor::Div& column, const SheetContext& sheet, Context& cx) {
   auto press = [this, serial = page_.serial()](View&, const PageControl& control, Window& window,
                                                Context& cx) {
-    // Another page may have come since the frame.
+    // The click is for what was seen, and another page may have come since the frame.
     if (page_.serial() == serial) act(control, page_.click(control), window, cx);
   };
   const PageListeners listeners{

@@ -258,6 +258,23 @@ TEST_F(HeadlessSettings, AllThatIsTypedIsFollowed) {
   EXPECT_THAT(seen(), AllOf(HasSubstr("•••"), Not(HasSubstr("sec"))));
 }
 
+TEST_F(HeadlessSettings, AClickIsForWhatWasSeen) {
+  open();
+  choose("Параметры");
+  press("tab tab tab tab tab tab tab");
+  const std::string scene = seen();
+  vantor::Point place;
+  const size_t line = scene.rfind("text ", scene.find("captions · off"));
+  ASSERT_EQ(std::sscanf(scene.c_str() + line, "text %f,%f", &place.x, &place.y), 2) << scene;
+  shown_->move(place);
+  // Nothing is drawn between the last letter and the click.
+  shown_->system->input_handler->insert_text(std::nullopt, "имя");
+  shown_->system->input(vantor::ButtonPress{.position = place});
+  shown_->system->input(vantor::ButtonRelease{.position = place});
+  EXPECT_THAT(seen(), AllOf(HasSubstr("Параметры сервера"), HasSubstr("имя · Мой сервер")));
+  EXPECT_EQ(opened_, 1) << "the server's state was asked for";
+}
+
 TEST_F(HeadlessSettings, BesideATerminalANewPairingOpensNoOther) {
   const PairedRoute paired{headless::FarSsh{"profile"}};
   PairedRoute unpaired = paired;
