@@ -26,13 +26,6 @@ const owner::DeviceInfo* find_device(const ManagementEditor& editor, const owner
   return info == devices.end() ? nullptr : &*info;
 }
 
-bool is_full(const owner::Device& device) {
-  return device.rights == "full";
-}
-bool reads_files(const owner::Device& device) {
-  return device.files != "none";
-}
-
 std::string_view rights_label(bool full) {
   return full ? "Дать полный доступ" : "Оставить только просмотр";
 }
@@ -43,7 +36,7 @@ std::vector<std::string> change_lines(const ManagementEditor& editor,
   const DeviceDraft& draft = *editor.device;
   const owner::Device& device = info.device;
   std::vector<std::string> lines;
-  if (draft.full != is_full(device)) {
+  if (draft.full != has_full_access(device)) {
     lines.push_back(fmt::format("{}.", rights_label(draft.full)));
     append_access_warnings(editor, lines, device.corvel, draft.full);
   }
@@ -67,7 +60,7 @@ std::vector<std::string> change_lines(const ManagementEditor& editor,
 
 /// Whether more than the key's lifetime is to change.
 bool changes_more(const DeviceDraft& draft, const owner::DeviceInfo& info) {
-  return draft.full != is_full(info.device) || draft.files != reads_files(info.device) ||
+  return draft.full != has_full_access(info.device) || draft.files != reads_files(info.device) ||
          (is_desktop_client(info) && (draft.letters != info.letters || draft.own != info.own));
 }
 
@@ -87,7 +80,7 @@ EditorOutcome apply_draft(ManagementEditor& editor, const std::vector<std::strin
   const bool is_desktop = is_desktop_client(*info);
   owner::DevicePatch patch{
       .device = info->device,
-      .rights = change(is_full(info->device), draft.full),
+      .rights = change(has_full_access(info->device), draft.full),
       .files = change(reads_files(info->device), draft.files),
       .expiry = draft.lifetime ? draft.lifetime->seconds : std::nullopt,
       .letters = is_desktop ? change(info->letters, draft.letters) : std::nullopt,
@@ -126,7 +119,7 @@ void confirm_key_lifetime(ManagementEditor& editor, const owner::Device& device,
                       ? fmt::format("Новый срок: {} ({} с) с момента применения.",
                                     duration_text(*lifetime.seconds), *lifetime.seconds)
                       : "Ключ станет бессрочным.");
-  if (is_full(device)) append_access_warnings(editor, lines, device.corvel, true);
+  if (has_full_access(device)) append_access_warnings(editor, lines, device.corvel, true);
   open_page(editor, ConfirmPage{"Изменить срок ключа", std::move(lines),
                                 owner::Access{op::Expiry{device, lifetime.seconds}}});
 }
@@ -172,7 +165,7 @@ struct DeviceSheet {
   }
 
   void add_switches() const {
-    const bool full = is_full(device);
+    const bool full = has_full_access(device);
     std::vector<std::string> lines = summary();
     append_access_warnings(editor, lines, device.corvel, !full);
     sheet.confirmed(std::string(rights_label(!full)), std::move(lines),

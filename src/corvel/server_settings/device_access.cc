@@ -11,6 +11,13 @@
 
 namespace corvel {
 
+bool has_full_access(const owner::Device& device) {
+  return device.rights == "full";
+}
+bool reads_files(const owner::Device& device) {
+  return device.files != "none";
+}
+
 std::string_view client_kind(bool is_corvel) {
   return is_corvel ? "Corvel" : "Полный клиент / телефон";
 }
@@ -35,7 +42,7 @@ size_t count_full_corvels(const ManagementEditor& editor) {
   const uint64_t now = editor.clock().unix_seconds;
   return static_cast<size_t>(
       std::ranges::count_if(editor.snapshot.devices, [&](const owner::DeviceInfo& info) {
-        return info.device.corvel && info.device.rights == "full" &&
+        return info.device.corvel && has_full_access(info.device) &&
                (!info.expires || *info.expires > now);
       }));
 }

@@ -9,6 +9,10 @@
 
 namespace corvel {
 
+/// Full access to terminals; else only viewing.
+bool has_full_access(const owner::Device& device);
+bool reads_files(const owner::Device& device);
+
 /// "Corvel", or what else it is.
 std::string_view client_kind(bool is_corvel);
 std::array<std::string, 2> device_summary_lines(const owner::DeviceInfo& info,

@@ -7,6 +7,7 @@
 #include "base/utf8.h"
 #include "corvel/provision/outcome_texts.h"
 #include "corvel/server_pages/display_text.h"
+#include "corvel/server_settings/device_access.h"
 #include "corvel/server_settings/sections.h"
 
 namespace corvel {
@@ -104,8 +105,8 @@ void pop_page(ManagementEditor& editor) {
 
 static DeviceDraft draft_of(const owner::DeviceInfo& info) {
   return {.device = info.device,
-          .full = info.device.rights == "full",
-          .files = info.device.files != "none",
+          .full = has_full_access(info.device),
+          .files = reads_files(info.device),
           .letters = info.letters,
           .own = info.own};
 }

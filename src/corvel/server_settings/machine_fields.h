@@ -19,7 +19,8 @@ std::string machine_field_text(MachineField field, const owner::Target& target);
 base::Result<> set_machine_field(MachineField field, owner::Target& target, std::string_view text);
 
 base::Result<std::string> validate_machine_name(std::string_view text);
-/// A host's name, or an address without brackets.
+/// A host's name, or an address without brackets. The server connects to it, and takes other names
+/// than the `ssh` of this machine (corvel/ssh/target.h).
 base::Result<std::string> validate_host(std::string_view text);
 
 }  // namespace corvel
