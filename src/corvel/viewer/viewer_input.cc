@@ -15,8 +15,9 @@ using Kind = ViewerCommand::Kind;
 /// A Russian layout names the same key by its own letter.
 static std::string_view latin_key(std::string_view key) {
   static constexpr std::pair<std::string_view, std::string_view> letters[] = {
-      {"ф", "a"}, {"с", "c"}, {"ч", "x"}, {"м", "v"}, {"а", "f"},
-      {"п", "g"}, {"к", "r"}, {"я", "z"}, {"ц", "w"}, {"л", "k"}};
+      {"ф", "a"}, {"с", "c"}, {"ч", "x"}, {"м", "v"}, {"а", "f"}, {"п", "g"},
+      {"к", "r"}, {"я", "z"}, {"ц", "w"}, {"л", "k"}, {"ь", "m"}, {"ы", "s"},
+      {"д", "l"}, {"и", "b"}, {"б", ","}, {"ю", "."}, {"х", "["}, {"ъ", "]"}};
   auto letter =
       std::ranges::find(letters, key, &std::pair<std::string_view, std::string_view>::first);
   return letter == std::end(letters) ? key : letter->second;
@@ -95,7 +96,7 @@ void Viewer::on_key_down(const KeyPress& press, Window& window, Context& cx) {
     run(goes_back ? Kind::PreviousMatch : Kind::SubmitField, window, cx);
     return take();
   }
-  if (is_watching() && media_.press_key(press.keystroke.key, held, press.is_held)) {
+  if (is_watching() && media_.press_key(key, held, press.is_held)) {
     cx.notify();
     return take();
   }

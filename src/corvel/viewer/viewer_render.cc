@@ -49,12 +49,7 @@ AnyElement Viewer::render(Window& window, Context& cx) {
                   .is_compact = window.viewport_size().width < 760};
   const Material& material = look.material;
 
-  Div& sheet = div()
-                   .size_full()
-                   .column()
-                   .overflow_hidden()
-                   .font_family(".SystemUIFont")
-                   .text_color(material.text());
+  Div& sheet = div().size_full().column().overflow_hidden().text_color(material.text());
   if (!is_watching()) sheet.child(render_toolbar(look, cx));
   const std::string notice = is_reading() ? reader_.notice() : "";
   if (!notice.empty()) {
@@ -338,28 +333,45 @@ AnyElement Viewer::render_playback_row(const Look& look, Context& cx) {
 
 static float text_width(std::string_view text, vantor::Window& window) {
   if (text.empty()) return 0;
-  const vantor::TextRun run{.len = text.size(), .font = {.family = ".SystemUIFont"}};
+  const vantor::TextRun run{.len = text.size()};
   return std::ceil(window.text_system.shape_line(text, 13, {&run, 1}).layout->width);
 }
 
-AnyElement Viewer::render_details(const Look& look, Window& window, Context& cx) {
-  const Material& material = look.material;
-  const std::string folder(location_.folder()), name(location_.name());
-  const std::string position = location_.position();
-  const LocationWidths natural{.origin = text_width(location_.origin, window),
+/// Machine and path in one line, or else in two.
+static void fill_location(Div& chip, const ViewerLocation& location, const Material& material,
+                          float room, vantor::Window& window) {
+  const std::string folder(location.folder()), name(location.name());
+  const std::string position = location.position();
+  const LocationWidths natural{.origin = text_width(location.origin, window),
                                .separator = text_width("/", window) + 12,
                                .folder = text_width(folder, window),
                                .name = text_width(name, window),
                                .position = text_width(position, window)};
-  const LocationFit fit = fit_location(natural, look.window.width - 2 * look.insets.side - 24);
+  const LocationFit fit = fit_location(natural, room);
 
+  chip.child(div().min_w(0).max_w(vantor::part(1)).truncate().child(location.origin));
+  if (fit.is_one_line) {
+    chip.row()
+        .align_items(vantor::AlignItems::Center)
+        .child(div()
+                   .flex_none()
+                   .w(natural.separator)
+                   .text_align(vantor::TextAlign::Center)
+                   .text_color(material.muted_text())
+                   .child("/"));
+  } else {
+    chip.column().align_items(vantor::AlignItems::Start);
+  }
   auto piece = [](std::string text) { return &div().flex_none().child(std::move(text)); };
   Div& path = div().row().min_w(0);
-  if (fit.folder > 0) {
+  if (fit.folder > 0)
     path.child(piece(folder)->w(fit.folder).truncate().text_color(material.muted_text()));
-  }
   path.child(piece(name)->w(fit.name).truncate()).child(*piece(position));
+  chip.child(path);
+}
 
+AnyElement Viewer::render_details(const Look& look, Window& window, Context& cx) {
+  const Material& material = look.material;
   Div& chip = div()
                   .id("source-details")
                   .track_focus(details_focus_)
@@ -377,21 +389,8 @@ AnyElement Viewer::render_details(const Look& look, Window& window, Context& cx)
                   .cursor(vantor::CursorStyle::PointingHand)
                   .on_click(cx.listener([](Viewer& self, const auto&, Window& window, Context& cx) {
                     self.show_details(window, cx);
-                  }))
-                  .child(div().min_w(0).max_w(vantor::part(1)).truncate().child(location_.origin));
-  if (fit.is_one_line) {
-    chip.row()
-        .align_items(vantor::AlignItems::Center)
-        .child(div()
-                   .flex_none()
-                   .w(natural.separator)
-                   .text_align(vantor::TextAlign::Center)
-                   .text_color(material.muted_text())
-                   .child("/"));
-  } else {
-    chip.column().align_items(vantor::AlignItems::Start);
-  }
-  chip.child(path);
+                  }));
+  fill_location(chip, location_, material, look.window.width - 2 * look.insets.side - 24, window);
 
   return div()
       .row()

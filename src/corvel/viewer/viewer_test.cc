@@ -512,6 +512,9 @@ TEST_F(ViewerTest, APictureIsSeenAndSoAreItsBytes) {
   await("image ");
   press("1");
   EXPECT_THAT(seen(), HasSubstr("100%"));
+  const std::string on_squares = seen();
+  press("и");
+  EXPECT_NE(seen(), on_squares) << "where a Latin layout has the B";
   // A file that was loaded anew is seen as it is now.
   press("ctrl-2");
   await("47 49 46 38 39 61 01");

@@ -50,9 +50,7 @@ std::string_view last_bytes(std::string_view text) {
 
 float width_of(std::string_view text, vantor::Window& window) {
   if (text.empty()) return 0;
-  vantor::TextRun run{.len = text.size()};
-  run.font.family = ".SystemUIFont";
-  run.font.weight = vantor::FontWeight::normal;
+  const vantor::TextRun run{.len = text.size()};
   return window.text_system.layout_line(text, text_size, {&run, 1})->width;
 }
 

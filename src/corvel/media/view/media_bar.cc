@@ -92,6 +92,27 @@ vantor::AnyElement MediaView::render_track(const BarLook& look, const Owner& own
 
 // ---- The buttons ----
 
+static Div& bar_button(const Material& material, vantor::SharedText id, vantor::SharedText label,
+                       bool is_active) {
+  const auto marked =
+      vantor::style().bg(material.selected_fill()).text_color(material.selected_text());
+  Div& button = div()
+                    .id(std::move(id))
+                    .row()
+                    .center()
+                    .flex_none()
+                    .h(24)
+                    .min_w(24)
+                    .px(5)
+                    .rounded(5)
+                    .text_color(is_active ? material.accent() : material.text())
+                    .cursor(vantor::CursorStyle::PointingHand)
+                    .hover(marked)
+                    .child(std::move(label));
+  if (is_active) button.font_weight(vantor::FontWeight::semibold);
+  return button;
+}
+
 vantor::AnyElement MediaView::render_bar(const BarLook& look, const Owner& owner) {
   const Material& material = look.material;
   const bool is_compact = look.is_compact;
@@ -110,26 +131,10 @@ vantor::AnyElement MediaView::render_bar(const BarLook& look, const Owner& owner
   if (!picture_) return bar;
   auto add = [&](vantor::SharedText id, std::string_view key, vantor::SharedText label,
                  bool is_active = false) {
-    const auto marked =
-        vantor::style().bg(material.selected_fill()).text_color(material.selected_text());
-    Div& button = div()
-                      .id(std::move(id))
-                      .row()
-                      .center()
-                      .flex_none()
-                      .h(24)
-                      .min_w(24)
-                      .px(5)
-                      .rounded(5)
-                      .text_color(is_active ? material.accent() : material.text())
-                      .cursor(vantor::CursorStyle::PointingHand)
-                      .hover(marked)
-                      .on_click([owner, key](const auto&, Window& window, App& app) {
-                        owner([&](MediaView& view) { view.press_key(key, {}); }, window, app);
-                      })
-                      .child(std::move(label));
-    if (is_active) button.font_weight(vantor::FontWeight::semibold);
-    bar.child(button);
+    bar.child(bar_button(material, std::move(id), std::move(label), is_active)
+                  .on_click([owner, key](const auto&, Window& window, App& app) {
+                    owner([&](MediaView& view) { view.press_key(key, {}); }, window, app);
+                  }));
   };
   auto choose = [&](vantor::SharedText compact, vantor::SharedText wide) {
     return is_compact ? compact : wide;

@@ -61,18 +61,7 @@ bool MediaView::awaits_drawing() {
 
 // ---- Keys ----
 
-/// A Russian layout names the same key by its own letter.
-static std::string_view latin_key(std::string_view key) {
-  static constexpr std::pair<std::string_view, std::string_view> letters[] = {
-      {"ь", "m"}, {"ы", "s"}, {"д", "l"}, {"и", "b"},
-      {"б", ","}, {"ю", "."}, {"х", "["}, {"ъ", "]"}};
-  auto letter =
-      std::ranges::find(letters, key, &std::pair<std::string_view, std::string_view>::first);
-  return letter == std::end(letters) ? key : letter->second;
-}
-
-bool MediaView::press_key(std::string_view name, const vantor::Modifiers& held, bool is_repeated) {
-  const std::string_view key = latin_key(name);
+bool MediaView::press_key(std::string_view key, const vantor::Modifiers& held, bool is_repeated) {
   if (held.alt) return false;
   const bool is_zoom = key == "+" || key == "-" || key == "=" || key == "0";
   if ((held.control || held.platform) && !is_zoom) return false;

@@ -47,7 +47,7 @@ class MediaView {
   /// a window that can't be seen isn't drawn at all, and its film runs on.
   bool awaits_drawing();
 
-  /// False for a key that means nothing here.
+  /// False for a key that means nothing here. It has the name that a Latin layout gives it.
   bool press_key(std::string_view key, const vantor::Modifiers& held, bool is_repeated = false);
 
   vantor::AnyElement render_picture(const Material& material, const Owner& owner,

@@ -182,7 +182,7 @@ TEST_F(MediaViewTest, KeysMeanWhatThePictureCanDo) {
   show(film(0));
   EXPECT_FALSE(press("+"));
   EXPECT_FALSE(press("m"));
-  EXPECT_TRUE(press("ы"));
+  EXPECT_TRUE(press("s"));
   EXPECT_EQ(await([](auto& status) { return status.speed != 1; }).speed, 1.5f);
 }
 
