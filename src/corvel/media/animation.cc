@@ -45,7 +45,7 @@ class Animation {
 
   /// How long the frame is shown; none after the last one.
   Result<std::optional<std::chrono::milliseconds>> next() {
-    if (viewer_.is_closed()) return base::fail(ErrorKind::ConnectionAborted, "Viewer closed.");
+    if (viewer_.is_closed()) return viewer_closed();
     auto delay = reader_->next();
     if (!delay) return failure(delay.error());
     if (*delay) ++next_index_;

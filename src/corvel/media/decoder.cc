@@ -11,10 +11,6 @@ namespace corvel {
 
 using base::Result;
 
-static std::unexpected<base::Error> closed() {
-  return base::fail(base::ErrorKind::ConnectionAborted, "Viewer closed.");
-}
-
 // ---- The slot ----
 
 void RegisteredChild::Program::end() {
@@ -41,7 +37,7 @@ Result<RunningDecoder> RunningDecoder::start(std::shared_ptr<RegisteredChild> sl
                                              const std::string& program,
                                              std::vector<std::string> arguments,
                                              DecoderInput input) {
-  if (slot->is_closed()) return closed();
+  if (slot->is_closed()) return viewer_closed();
   auto child = platform::start_child({.program = program,
                                       .arguments = std::move(arguments),
                                       .input = platform::Stream::Pipe,
@@ -53,7 +49,7 @@ Result<RunningDecoder> RunningDecoder::start(std::shared_ptr<RegisteredChild> sl
   RunningDecoder decoder(std::move(slot));
   {
     std::lock_guard lock(decoder.slot_->lock_);
-    if (decoder.slot_->closed_) return closed();
+    if (decoder.slot_->closed_) return viewer_closed();
     decoder.slot_->program_ = {std::move(*child), child->input->canceller(),
                                child->output->canceller()};
   }
@@ -88,7 +84,7 @@ Result<> RunningDecoder::wait() {
     }
     if (!code) platform::system_clock().sleep(std::chrono::milliseconds(5));
   }
-  if (slot_->is_closed()) return closed();
+  if (slot_->is_closed()) return viewer_closed();
   feeder_.join();
   if (!*fed_) {
     return base::fail(fed_->error().kind, "Could not stream video input: " + fed_->error().text);

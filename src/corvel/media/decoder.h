@@ -15,6 +15,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/result.h"
 #include "base/thread.h"
 #include "platform/os/child.h"
 
@@ -25,6 +26,11 @@ struct DecoderInput {
   std::string_view bytes;
   std::shared_ptr<const void> owner;
 };
+
+/// What everything fails with once the viewer is gone.
+inline std::unexpected<base::Error> viewer_closed() {
+  return base::fail(base::ErrorKind::ConnectionAborted, "Viewer closed.");
+}
 
 class RegisteredChild {
  public:

@@ -11,7 +11,7 @@ base::Result<> open_media(const MediaSource& source, ViewerChannels viewer) {
 
 base::Result<> send_viewer_event(const ViewerChannels& viewer, MediaEvent event) {
   if (viewer.events.send(std::move(event)) == base::ChannelStatus::Done) return {};
-  return base::fail(base::ErrorKind::ConnectionAborted, "Viewer closed.");
+  return viewer_closed();
 }
 
 }  // namespace corvel

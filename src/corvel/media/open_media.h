@@ -24,7 +24,7 @@ base::Result<> play_picture(const MediaSource& source, ViewerChannels viewer);
 base::Result<> play_animation(const MediaSource& source, platform::ImageCodec codec,
                               ViewerChannels viewer);
 
-/// Fails with "Viewer closed." where the viewer is gone.
+/// Fails with viewer_closed() where the viewer is gone.
 base::Result<> send_viewer_event(const ViewerChannels& viewer, MediaEvent event);
 
 }  // namespace corvel

@@ -106,10 +106,6 @@ static nanoseconds scaled(nanoseconds duration, double factor) {
   return nanoseconds(std::llround(static_cast<double>(duration.count()) * factor));
 }
 
-static std::unexpected<base::Error> viewer_closed() {
-  return base::fail(base::ErrorKind::ConnectionAborted, "Viewer closed.");
-}
-
 Result<> Playback::show(MediaFrame frame) {
   // Some frames take half a gigabyte: of those none waits beside the one that is being made.
   constexpr size_t large = 32 << 20;
