@@ -6,6 +6,7 @@
 
 #include "base/ascii.h"
 #include "corvel/backend/attach_session.h"
+#include "corvel/backend/worker_event.h"
 #include "corvel/servers/source.h"
 #include "corvel/wsl/host.h"
 #include "corvel/wsl/output.h"
@@ -24,7 +25,7 @@ Result<std::string> find_running(std::string_view distro) {
     if (std::ranges::equal(name, distro, {}, base::ascii_lower, base::ascii_lower))
       return std::move(name);
   }
-  return base::fail(ErrorKind::Other, wsl_not_running);
+  return base::fail(ErrorKind::Other, brain_not_running);
 }
 
 Result<OpenedSession> open_session(const std::string& distro, const std::string& instance,

@@ -126,12 +126,12 @@ TEST_F(Wsl, TakesPicturesWhereThereIsPython) {
 
 TEST_F(Wsl, TellsWhyThereIsNoBrain) {
   install(debian_runs);
-  EXPECT_THAT(attach("Ubuntu"), ElementsAre("Проверка WSL Ubuntu…", wsl_not_running));
+  EXPECT_THAT(attach("Ubuntu"), ElementsAre("Проверка WSL Ubuntu…", brain_not_running));
   EXPECT_THAT(attach("Debian", "a/b"), ElementsAre("Некорректное имя инстанса WSL: a/b"));
   EXPECT_TRUE(attach("-d").front().starts_with("Недопустимое имя WSL"));
   const std::pair<const char*, const char*> cases[] = {
-      {"exit 42", wsl_not_running},
-      {"echo 'connect: Connection refused' >&2; exit 1", wsl_not_running},
+      {"exit 42", brain_not_running},
+      {"echo 'connect: Connection refused' >&2; exit 1", brain_not_running},
       {"echo 'the disk is full' >&2; exit 3", "the disk is full"},
       {"exit 7", "WSL attach exit 7"},
   };
@@ -144,7 +144,7 @@ TEST_F(Wsl, TellsWhyThereIsNoBrain) {
 }
 
 TEST_F(Wsl, AListMayBeEmptyInManyWords) {
-  EXPECT_EQ(list_error(), wsl_not_running) << "there is no wsl.exe";
+  EXPECT_EQ(list_error(), brain_not_running) << "there is no wsl.exe";
   for (const char* script : {"true", "exit 1", "echo 'There are no running distributions.'; exit 1",
                              "echo 'нет установленных дистрибутивов' >&2; exit 1"}) {
     install(script);

@@ -6,6 +6,7 @@
 #include <chrono>
 
 #include "base/ascii.h"
+#include "corvel/backend/worker_event.h"
 #include "corvel/wsl/carrier/wsl_link.h"
 #include "corvel/wsl/output.h"
 #include "headless/mux/local_mux.h"
@@ -28,7 +29,7 @@ constexpr size_t kept_output = 65'536;
 constexpr size_t kept_errors = 2048;
 
 std::unexpected<base::Error> explain_start(const base::Error& error) {
-  if (error.kind == ErrorKind::NotFound) return base::fail(ErrorKind::Other, wsl_not_running);
+  if (error.kind == ErrorKind::NotFound) return base::fail(ErrorKind::Other, brain_not_running);
   return base::fail(ErrorKind::Other, first_diagnostic_line("wsl.exe: " + error.text));
 }
 
@@ -185,13 +186,13 @@ std::optional<std::string> WslStream::exit_failure() {
   bool has_ended = ended && platform::wait_for(*ended, Want::Read, deadline) == Waited::Ready;
   auto code = has_ended ? child_.wait() : Result<int>(0);
   if (!code || *code == 0) return std::nullopt;
-  if (*code == no_brain) return wsl_not_running;
+  if (*code == no_brain) return brain_not_running;
   (void)error_reader_->finish();
   auto line = first_output_line(errors_);
   if (!line) return fmt::format("WSL attach exit {}", *code);
   bool is_absent =
       has_any(base::to_ascii_lower(*line), {"connection refused", "no such file or directory"});
-  return is_absent ? wsl_not_running : line;
+  return is_absent ? brain_not_running : line;
 }
 
 std::string WslStream::explain(std::string_view error) {

@@ -8,6 +8,7 @@
 #include "base/trim.h"
 #include "base/utf16.h"
 #include "base/utf8.h"
+#include "corvel/backend/worker_event.h"
 
 namespace corvel {
 namespace {
@@ -66,11 +67,11 @@ std::string first_diagnostic_line(std::string_view text) {
   size_t count = 0;
   for (std::string_view rest = lines.empty() ? "" : lines.front(); !rest.empty(); ++count) {
     base::DecodedChar next = base::decode_char(rest);
-    if (count == longest) return shown.empty() ? wsl_not_running : shown + "…";
+    if (count == longest) return shown.empty() ? brain_not_running : shown + "…";
     if (!base::is_control(next.code)) base::append_char(shown, next.code);
     rest.remove_prefix(next.length);
   }
-  return shown.empty() ? wsl_not_running : shown;
+  return shown.empty() ? brain_not_running : shown;
 }
 
 std::optional<std::string> first_output_line(std::string_view bytes) {

@@ -7,12 +7,10 @@
 
 namespace corvel {
 
-/// "Не запущен": what the user reads where there is nothing better to tell.
-inline constexpr char wsl_not_running[] = "Не запущен";
-
 std::string wsl_output_text(std::string_view bytes);
 
-/// The first line that says something, short enough to be shown.
+/// The first line that says something, short enough to be shown. Where none does, the user reads
+/// that the brain isn't running.
 std::string first_diagnostic_line(std::string_view text);
 /// The first such line of a program's output; none where that says nothing.
 std::optional<std::string> first_output_line(std::string_view bytes);

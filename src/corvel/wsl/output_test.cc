@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "corvel/backend/worker_event.h"
+
 namespace corvel {
 namespace {
 
@@ -34,8 +36,8 @@ TEST(WslOutput, ADiagnosisIsOneShortLine) {
   EXPECT_EQ(first_diagnostic_line(" \r\n  no\x1B[1m way \nmore"), "no[1m way");
   EXPECT_EQ(first_diagnostic_line(std::string(120, 'x')), std::string(120, 'x'));
   EXPECT_EQ(first_diagnostic_line(std::string(121, 'x')), std::string(120, 'x') + "…");
-  EXPECT_EQ(first_diagnostic_line("\x01\x02"), wsl_not_running);
-  EXPECT_EQ(first_diagnostic_line(""), wsl_not_running);
+  EXPECT_EQ(first_diagnostic_line("\x01\x02"), brain_not_running);
+  EXPECT_EQ(first_diagnostic_line(""), brain_not_running);
   EXPECT_EQ(first_output_line(utf16("\r\nbad\r\n")), "bad");
   EXPECT_EQ(first_output_line("\n \n"), std::nullopt);
 }

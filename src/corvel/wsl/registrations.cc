@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <memory>
 #include <optional>
 #include <string_view>
 
@@ -24,11 +25,16 @@ namespace {
 
 constexpr const char* root_path = R"(Software\Microsoft\Windows\CurrentVersion\Lxss)";
 
-Result<HKEY> open_key(HKEY parent, const char* path, DWORD access) {
+struct CloseKey {
+  void operator()(HKEY key) const { platform::RegCloseKey(key); }
+};
+using OpenedKey = std::unique_ptr<platform::RegistryKey, CloseKey>;
+
+Result<OpenedKey> open_key(HKEY parent, const char* path, DWORD access) {
   HKEY key = nullptr;
   DWORD error = platform::RegOpenKeyExW(parent, path, 0, access, &key);
   if (error != platform::ERROR_SUCCESS) return std::unexpected(platform::windows_error(error));
-  return key;
+  return OpenedKey(key);
 }
 
 /// A value's bytes, which may grow between the question for their size and the reading.
@@ -90,8 +96,8 @@ class Reader {
   }
 
   std::optional<std::string> find_default() {
-    Result<HKEY> key = open_key(root_, "", platform::KEY_QUERY_VALUE);
-    auto name = key ? read_reg_sz(*key, "DefaultDistribution") : std::unexpected(key.error());
+    Result<OpenedKey> key = open_key(root_, "", platform::KEY_QUERY_VALUE);
+    auto name = key ? read_reg_sz(key->get(), "DefaultDistribution") : std::unexpected(key.error());
     if (name && is_registration(*name)) return *std::move(name);
     if (name) {
       report("Lxss: DefaultDistribution is not a registration GUID");
@@ -120,8 +126,8 @@ class Reader {
   void read_registration(const std::string& id) {
     bool is_default = id == default_;
     has_default_ |= is_default;
-    Result<HKEY> key = open_key(root_, id.c_str(), platform::KEY_QUERY_VALUE);
-    auto name = key ? read_reg_sz(*key, "DistributionName") : std::unexpected(key.error());
+    Result<OpenedKey> key = open_key(root_, id.c_str(), platform::KEY_QUERY_VALUE);
+    auto name = key ? read_reg_sz(key->get(), "DistributionName") : std::unexpected(key.error());
     if (!name) return report(R"(Lxss\{}\DistributionName: {})", id, name.error().text);
     if (name->empty()) return report(R"(Lxss\{}\DistributionName is empty)", id);
     catalog_.registrations.push_back({*std::move(name), is_default});
@@ -140,7 +146,7 @@ WslCatalog read_wsl_registrations() {
   auto root = open_key(platform::HKEY_CURRENT_USER, root_path, platform::KEY_ENUMERATE_SUB_KEYS);
   if (!root)
     return {.problems = {fmt::format(R"(Cannot open HKCU\{}: {})", root_path, root.error().text)}};
-  return Reader(*root).read();
+  return Reader(root->get()).read();
 }
 
 std::vector<std::string> list_wsl_distributions() {
