@@ -184,17 +184,13 @@ class SshConfigReader {
 
   // ---- Include ----
 
-  std::string in_home(std::string_view path) const {
-    return path.starts_with("~/") ? platform::join_path(home_, path.substr(2)) : std::string(path);
-  }
-
   /// The path of a file that may be included.
   Result<std::string> find_included(std::string_view argument) const {
     constexpr base::ByteSet patterns("*?[]");
     auto value = parse_profile_value(argument);
     if (!value || patterns.is_in(*value)) return refuse_include();
     std::string folder = platform::join_path(home_, ".ssh/");
-    std::string path = in_home(*value);
+    std::string path = expand_home(*value, home_);
     if (path.starts_with('~')) return refuse_include();
     if (!platform::is_absolute(path)) path = folder + path;
     TRY(check_ssh_option_path(path));
@@ -220,7 +216,7 @@ class SshConfigReader {
     for (auto line : lines(text)) {
       if (base::to_ascii_lower(line->first) != "identityfile") continue;
       if (auto value = parse_profile_value(line->second))
-        identity_files_.insert(base::to_ascii_lower(in_home(*value)));
+        identity_files_.insert(base::to_ascii_lower(expand_home(*value, home_)));
     }
   }
 

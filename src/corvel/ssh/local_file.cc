@@ -93,6 +93,10 @@ Result<std::string> check_ssh_dir(const std::string& home) {
   return refuse("SSH: нужен локальный каталог ~/.ssh без перенаправления");
 }
 
+std::string expand_home(std::string_view path, const std::string& home) {
+  return path.starts_with("~/") ? platform::join_path(home, path.substr(2)) : std::string(path);
+}
+
 Result<FileInfo> local_file_info(std::string_view path) {
   Parent parent = TRY(open_parent(path));
   return disk().info(parent.place());

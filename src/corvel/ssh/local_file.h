@@ -20,6 +20,9 @@ base::Result<> check_ssh_option_path(std::string_view path, AgentPipes pipes = A
 /// The path of `~/.ssh`, which need not be there but is no link.
 base::Result<std::string> check_ssh_dir(const std::string& home);
 
+/// A path as the user writes it: "~/" begins at their home folder.
+std::string expand_home(std::string_view path, const std::string& home);
+
 /// What lies there. "Not found" where nothing does.
 base::Result<platform::FileInfo> local_file_info(std::string_view path);
 

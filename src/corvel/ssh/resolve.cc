@@ -38,17 +38,13 @@ Result<SshEntry> parse_address(std::string_view address) {
   return SshEntry{.host = TRY(validate_ssh_host(address.substr(0, colon))), .port = port};
 }
 
-std::string in_home(std::string_view path, const std::string& home) {
-  return path.starts_with("~/") ? platform::join_path(home, path.substr(2)) : std::string(path);
-}
-
 std::optional<std::string> choose_agent(const SshProfile& profile, const std::string& home) {
   bool has_key = profile.identity_file && profile.identity_file != "none";
   if (!profile.identity_agent && has_key) return std::nullopt;
   std::string agent = profile.identity_agent.value_or("SSH_AUTH_SOCK");
   if (agent == "none") return std::nullopt;
   if (agent == "SSH_AUTH_SOCK" || agent == "$SSH_AUTH_SOCK") return std::string(default_ssh_agent);
-  return in_home(agent, home);
+  return expand_home(agent, home);
 }
 
 /// The one key that lies where `ssh-keygen` puts it.
@@ -71,7 +67,7 @@ Result<std::optional<std::string>> find_default_key(const std::string& home) {
 Result<std::optional<std::string>> choose_identity(const SshProfile& profile,
                                                    const std::string& home) {
   if (profile.identity_file == "none") return std::nullopt;
-  if (profile.identity_file) return in_home(*profile.identity_file, home);
+  if (profile.identity_file) return expand_home(*profile.identity_file, home);
   bool agent_has_keys = profile.identity_agent && profile.identity_agent != "none";
   if (agent_has_keys && !profile.identities_only.value_or(false)) return std::nullopt;
   return find_default_key(home);
