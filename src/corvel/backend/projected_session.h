@@ -36,8 +36,6 @@ struct ProjectedRow {
 
   friend bool operator==(const ProjectedRow& a, const ProjectedRow& b);
 };
-/// Do both have the same other titles?
-bool show_same_content(const ProjectedRow& a, const ProjectedRow& b);
 
 struct PaneNode {
   ProjectedRow row;

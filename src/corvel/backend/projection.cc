@@ -17,7 +17,7 @@ using headless::ProgramState;
 using headless::TabInfo;
 using headless::WorkspaceInfo;
 
-bool show_same_content(const ProjectedRow& a, const ProjectedRow& b) {
+static bool have_same_titles(const ProjectedRow& a, const ProjectedRow& b) {
   if (a.title_sources == b.title_sources) return true;
   return a.title_sources && b.title_sources && *a.title_sources == *b.title_sources;
 }
@@ -27,7 +27,7 @@ bool operator==(const ProjectedRow& a, const ProjectedRow& b) {
     return std::tie(row.instance_uuid, row.pane_id, row.space_id, row.tab_id, row.space_label,
                     row.tab_label, row.title, row.directory, row.space_root, row.pane_detail);
   };
-  return texts(a) == texts(b) && show_same_content(a, b);
+  return texts(a) == texts(b) && have_same_titles(a, b);
 }
 
 namespace {

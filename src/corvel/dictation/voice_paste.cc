@@ -4,14 +4,13 @@
 
 #include "base/trim.h"
 #include "base/utf8.h"
+#include "corvel/backend/type_paste.h"
 
 namespace corvel {
 
 using platform::Secret;
 
 namespace {
-
-constexpr size_t longest_paste = 1 << 20;
 
 bool is_line_separator(char32_t code) {
   return code == 0x2028 || code == 0x2029;
