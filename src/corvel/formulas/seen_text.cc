@@ -13,7 +13,9 @@ namespace corvel {
 
 SeenText::SeenText(const MathBlock& block, const MathSnapshot& snapshot)
     : block_(block),
-      first_row_(static_cast<int>(block.first_row) - static_cast<int>(snapshot.view_row)) {
+      first_row_(static_cast<int>(block.first_row) - static_cast<int>(snapshot.view_row)),
+      last_column_(static_cast<int>(static_cast<float>(snapshot.width_px) / snapshot.cell_width) -
+                   1) {
   size_t start = 0;
   for (size_t row = block.first_row; row < block.end_row; ++row) {
     const MathRow& content = snapshot.rows[row];
@@ -105,6 +107,10 @@ void SeenText::point_at(int x, int y, PointedText& pointed) const {
   auto mark_from = [&](ByteRange bytes) {
     pointed.range = {cell_of(bytes.start), cell_of(bytes.end)};
   };
+  auto tell_program = [&](size_t byte) {
+    const ScreenCellPlace cell = cell_of(byte);
+    if (cell.row >= 0) pointed.cell = {cell.row, std::min(cell.column, last_column_)};
+  };
   pointed.character.reset();
   const std::vector<Line> lines = this->lines();
   const auto line = std::ranges::find_if(lines, [&](const Line& line) { return y < line.bottom; });
@@ -123,9 +129,14 @@ void SeenText::point_at(int x, int y, PointedText& pointed) const {
   });
   const int dx = x - item.x;
   const bool is_on_it = dx >= 0 && dx < item.width;
-  if (item.formula && is_on_it) return mark_from(item.range);
+  if (item.formula && is_on_it) {
+    mark_from(item.range);
+    return tell_program(item.range.start);
+  }
   const size_t nearest = byte_at(item, dx);
   mark_from({item.range.start + nearest, item.range.start + nearest});
+  // The text that is behind it in the cells is seen further to the left.
+  if (dx >= item.width && &item == &line->items.back()) tell_program(item.range.end);
   if (!is_on_it) return;
   const bool is_before = x_of(item, nearest) > dx;
   pointed.cell = cell_of(item.range.start +
@@ -139,7 +150,7 @@ std::vector<vantor::DeviceBounds> SeenText::boxes(const CellRange& cells,
   const bool begins_above = cells.start.row < first_row_;
   const bool goes_on_below = cells.end.row >= first_row_ + std::ssize(rows_);
   std::vector<vantor::DeviceBounds> boxes;
-  int line_above = 0;  // where it ends
+  int line_above = 0;  // its lower edge
   for (const Line& line : lines()) {
     int left = size.width;
     int right = 0;
@@ -152,7 +163,8 @@ std::vector<vantor::DeviceBounds> SeenText::boxes(const CellRange& cells,
     }
     const int top = std::max(line.top, line_above);
     if (left < right) {
-      // Where it goes on in the lines around, the whole width is marked, and what lies between.
+      // A selection that goes on in the lines around reaches to the edge, and marks what lies
+      // between the lines.
       if (begins_above || marked.start < line.items.front().range.start) {
         left = 0;
         if (top > line_above) boxes.push_back({{0, line_above}, {size.width, top - line_above}});

@@ -16,8 +16,8 @@
 
 namespace corvel {
 
-/// For a frame or an event: it points to what it was made from. Places are device pixels from the
-/// block's upper left corner.
+/// Made anew for each frame and each event, because it points to what it was made from. Places are
+/// device pixels from the block's upper left corner.
 class SeenText {
  public:
   SeenText(const MathBlock& block, const MathSnapshot& snapshot);
@@ -33,15 +33,15 @@ class SeenText {
     ColumnRange columns;
     vantor::DevicePoint lower_left;
   };
-  /// Where cells are drawn as text.
+  /// The places at which cells are drawn as text.
   std::vector<Piece> pieces(int row, ColumnRange columns) const;
-  /// Where a caret before this cell meets the base line. None in a blank row.
+  /// The point on the base line where a caret before this cell stands. None in a blank row.
   std::optional<vantor::DevicePoint> caret_at(ScreenCellPlace cell) const;
 
  private:
   struct Line;
   std::vector<Line> lines() const;
-  /// Of the block, for a byte of its text.
+  /// The row of the block that has this byte of its text.
   size_t row_of(size_t byte) const;
   ScreenCellPlace cell_of(size_t byte) const;
   size_t byte_of(ScreenCellPlace cell) const;
@@ -50,8 +50,9 @@ class SeenText {
   }
 
   const MathBlock& block_;
-  /// In the view; negative above it.
+  /// The block's first row, counted from the top of the view; negative above it.
   const int first_row_;
+  const int last_column_;
   std::vector<ByteRange> rows_;
 };
 

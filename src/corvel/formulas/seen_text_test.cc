@@ -105,6 +105,9 @@ TEST_F(SeenTextTest, FindsTheCharacterThatIsPointedAt) {
   EXPECT_EQ(at({5, 10}).character, std::nullopt) << "a formula has none";
   EXPECT_EQ(at({90, 10}).character, std::nullopt);
   EXPECT_EQ(at({42, 10}).cell, (ScreenCellPlace{0, 8})) << "what programs are told";
+  EXPECT_EQ(at({5, 10}).cell, (ScreenCellPlace{0, 0}));
+  EXPECT_EQ(at({60, 10}).cell, (ScreenCellPlace{0, 9}))
+      << "behind the text, where it's seen to end";
 }
 
 TEST_F(SeenTextTest, CopiesAllOfAFormulaThatIsPartlyInView) {

@@ -72,15 +72,15 @@ std::optional<std::string> selected_text(const ScreenViewState& view, headless::
 /// What the pointer is on.
 struct PointedText {
   vantor::Point point;
-  /// What programs are told: the character's, or the grid's where none is seen.
+  /// The cell that programs are told of: the one with the text that is seen there.
   ScreenCellPlace cell;
   /// The one whose character is seen there.
   std::optional<ScreenCellPlace> character;
-  /// Where a selection begins or ends there: a place between two characters, or all of a formula,
-  /// which is then a part of it.
+  /// The beginning or the end of a selection that is dragged from or to there: a place between two
+  /// characters, or all of a formula, which is then a part of it.
   CellRange range;
 };
-/// For text that stands in its cells. None outside of them.
+/// What the pointer is on where text stands in its cells. None outside of them.
 std::optional<PointedText> pointed_text(const CellMetrics& metrics, vantor::Point point);
 
 /// A button that is held over the screen.
@@ -94,7 +94,7 @@ struct SelectionGesture {
   std::optional<MouseReportContext> report;
   /// What was pressed with Control held, to be opened by the release.
   std::optional<ScreenItem> item;
-  /// Where it's a path: the file that it named at the press, if the window knows.
+  /// The file that a pressed path named at the press, if the window knows.
   PressedFile file;
   bool moved = false;
 };
@@ -114,7 +114,7 @@ bool drag_selection_to(SelectionGesture& gesture, ScreenViewState& view,
 struct CopyText {
   std::string text;
 };
-/// For the pane's program.
+/// The pane's program is told of the click.
 struct SendReport {
   std::string bytes;
 };
