@@ -1,4 +1,4 @@
-// For the test stand, which measures how long a key takes to be seen. Its program answers
+// Serves the test stand, which measures how long a key takes to be seen. Its program answers
 // every key with a marker: a prefix, a number, a colon and the key. The recorder finds the
 // markers on the screen, and writes down those that were painted:
 //

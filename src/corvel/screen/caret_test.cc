@@ -21,7 +21,7 @@ class CaretTest : public testing::Test {
         {.row = row, .column = column, .shape = parvex::CursorShape::Block}, metrics(scale), ink,
         now, is_smooth);
   }
-  /// Where it stands, and whether it is still on its way.
+  /// The place of the caret, and whether it is still on its way.
   std::pair<float, bool> at(int column, bool is_smooth = true) {
     std::optional<Caret> caret = show(column, 0, is_smooth);
     return {caret->bounds.left(), caret->is_moving};

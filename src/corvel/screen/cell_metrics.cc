@@ -106,7 +106,7 @@ CellMetrics cell_metrics(vantor::Window& window, float font_size, float top_inse
   vantor::TextRun run{.len = 1, .font = terminal_font(face)};
   auto probe = window.text_system.layout_line("M", font_size, {&run, 1});
 
-  // With high contrast the system draws the title bar.
+  // If the user has chosen high contrast, the system draws the title bar.
   const vantor::CaptionState* caption = window.caption_state.get();
   WindowSpace space{.viewport = window.viewport_size(),
                     .scale = window.scale_factor(),

@@ -1,4 +1,4 @@
-// Where the characters of a terminal lie in its window. All of it is worked out in device
+// The places of a terminal's characters in its window. All of them are worked out in device
 // pixels and only then turned into logical ones, so that every cell begins on a whole pixel.
 #pragma once
 #include <compare>
@@ -31,14 +31,14 @@ struct CellMetrics {
   TerminalFace face;
   float font_size = 14;
   float scale = 1;
-  /// Of an "M", in logical pixels.
+  /// The width of an "M", in logical pixels.
   float advance = 0;
 
   // Device pixels.
   uint32_t cell_width = 1;
   /// From one row to the next. May lie between two pixels.
   double row_pitch = 1;
-  uint32_t width = 0;  // of the window
+  uint32_t width = 0;  // the window's
   uint32_t height = 0;
   uint32_t base_inset = 0;  // what stays free at its sides, above and below
   uint32_t top_inset = 0;
@@ -59,11 +59,11 @@ struct CellMetrics {
   friend bool operator==(const CellMetrics&, const CellMetrics&) = default;
 };
 
-/// For the window as it is now. The insets are logical pixels; less than 12 count as 12.
+/// The cells of the window as it is now. The insets are logical pixels; less than 12 count as 12.
 CellMetrics cell_metrics(vantor::Window& window, float font_size, float top_inset,
                          float bottom_inset, TerminalFace face);
 
-/// What it is worked out from.
+/// What the cells have to fit into.
 struct WindowSpace {
   vantor::Size viewport;
   float scale = 1;

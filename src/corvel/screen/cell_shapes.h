@@ -20,7 +20,7 @@ struct CellShapeSize {
   int height = 0;
   /// How thick a thin line is.
   int line = 1;
-  /// Where underlines begin, from the top.
+  /// The upper edge of underlines, from the top.
   int underline = 0;
   friend bool operator==(const CellShapeSize&, const CellShapeSize&) = default;
 };

@@ -15,7 +15,7 @@ namespace corvel {
 
 struct FoundItem {
   std::span<const CellSpan> spans;
-  /// Of a word that may name a file; empty for a link.
+  /// The path in a word that may name a file; empty for a link.
   std::string_view path;
 };
 enum class FindPaths { No, Yes };

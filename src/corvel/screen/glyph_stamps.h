@@ -49,7 +49,7 @@ class GlyphStamps {
   const float opacity_ = window_.opacity();
   std::array<Stamp, 1024> stamps_;
 
-  /// Its glyphs needn't wait.
+  /// Glyphs in this texture needn't wait.
   std::optional<uint32_t> first_texture_;
   /// The others, by texture: more of them than here would take turns again.
   std::array<vantor::ArenaList<vantor::MonochromeSprite>, 8> waiting_;

@@ -106,7 +106,7 @@ TEST(KeyBytes, AreThoseOfXterm) {
 }
 
 TEST(KeyBytes, AreTheSameInEveryLayout) {
-  // Where the Russian layout has "х", a US keyboard has "[".
+  // The key that has "х" in the Russian layout has "[" on a US keyboard.
   EXPECT_EQ(press("ctrl-х", {}, KeyEvent::Press, code(0xDB)), "^[");
   EXPECT_EQ(press("alt-ю", {}, KeyEvent::Press, code(0xBE)), "^[.");
   EXPECT_EQ(press("alt-ю"), "^[ю") << "nobody knows where the key is";

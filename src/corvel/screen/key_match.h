@@ -23,7 +23,7 @@ bool is_ctrl_shift_s(const vantor::Keystroke& keystroke,
                      const vantor::PlatformKey& key = vantor::last_platform_key());
 bool is_ctrl_shift_n(const vantor::Keystroke& keystroke,
                      const vantor::PlatformKey& key = vantor::last_platform_key());
-/// With Shift, or without it.
+/// `with_shift` tells whether Shift has to be held, too.
 bool is_ctrl_space(const vantor::Keystroke& keystroke, bool with_shift,
                    const vantor::PlatformKey& key = vantor::last_platform_key());
 

@@ -16,9 +16,9 @@ namespace corvel {
 
 /// The cells of one character.
 struct CellSpan {
-  /// Where the program says that it leads to; null where it says nothing.
+  /// The link that the program has put on it; null for none.
   const brindle_terminal::Hyperlink* hyperlink = nullptr;
-  uint32_t offset = 0;  // of its text in the line
+  uint32_t offset = 0;  // where the line's text has it
   uint16_t row = 0;
   uint16_t first = 0;  // columns, without `end`
   uint16_t end = 0;

@@ -45,7 +45,7 @@ struct AskAboutLink {
   std::string message;
   std::string detail;
 };
-/// For the viewer.
+/// The viewer opens a file.
 struct OpenFile {
   FileOrigin origin;
   /// As it stood on the screen, or absolute.

@@ -60,11 +60,11 @@ struct ScreenCanvas {
   void paint(const vantor::Bounds& bounds, vantor::Window& window, vantor::App& app);
 };
 
-/// Where no terminal is shown: its background alone.
+/// The background alone, while no terminal is shown.
 void paint_empty_terminal(const CellMetrics& metrics, const vantor::Bounds& bounds,
                           vantor::Window& window);
 
-/// For the settings: the start of the view's first row, in the middle of `bounds`. The caret
+/// The settings' preview: the start of the view's first row, in the middle of `bounds`. The caret
 /// has a place for each way to move, so that choosing one shows it.
 void paint_terminal_preview(ScreenViewState& view, const CellMetrics& metrics, bool smooth_caret,
                             const vantor::Bounds& bounds, vantor::Window& window, vantor::App& app);

@@ -22,7 +22,7 @@ class ScreenPainter {
   void paint_selection();
   void paint_links();
   std::span<const LinkRange> links() const { return view_.links.underlined(view_.content); }
-  /// Of one of them, the columns whose text has its lower left corner at this device pixel.
+  /// Underlines some columns of a link, whose text has its lower left corner at this device pixel.
   void paint_link(const LinkRange& range, ColumnRange columns, vantor::DevicePoint corner);
   /// Moved by `way`, in device pixels: the text may be drawn elsewhere than in its cells.
   void paint_caret(vantor::Instant now, bool is_smooth, vantor::DevicePoint way = {});
@@ -60,7 +60,7 @@ class ScreenPainter {
   const CellMetrics& metrics_;
   vantor::Window& window_;
   const vantor::DevicePoint offset_;
-  /// Of the first column.
+  /// The left edge of the first column, in device pixels.
   const float left_;
   GlyphStamps stamps_;
   const ScreenColors colors_;

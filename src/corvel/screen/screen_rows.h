@@ -31,7 +31,7 @@ class ScreenRows {
   /// Builds the row first if it has to.
   const PaintedRow& built(std::size_t index, const headless::ScreenRow& content,
                           vantor::WindowTextSystem& text_system);
-  /// For cells that are no row of the screen. Valid until the next call.
+  /// The same for cells that are no row of the screen. Valid until the next call.
   const PaintedRow& built_apart(const headless::ScreenRow& content,
                                 vantor::WindowTextSystem& text_system);
 

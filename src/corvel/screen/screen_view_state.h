@@ -46,11 +46,11 @@ struct ScreenViewState {
   /// Marks what can be opened under the pointer. Returns whether it's another item than before.
   bool hover(std::optional<ScreenCellPlace> cell);
   bool clear_hover() { return hover({}); }
-  /// For a pane that is put aside: all but its content goes.
+  /// The pane is put aside: all but its content goes.
   void reset();
 
  private:
-  /// Which part of which of its screens a terminal shows.
+  /// What a terminal shows: which of its two screens, and which part of that.
   struct Identity {
     uint64_t line_origin = 0;
     bool alternate_screen = false;

@@ -89,7 +89,7 @@ TerminalGlyphs::Place TerminalGlyphs::shape(std::u32string_view text, unsigned s
   }
 
   const std::size_t first = glyphs_.size();
-  // Of the character at hand; the marks that stand on it belong to it.
+  // All of this is about the character at hand, to which the marks that stand on it belong.
   std::size_t start_glyph = first;
   std::size_t number = 0;
   float start_x = 0;

@@ -1,4 +1,4 @@
-// Which glyphs show the text of a terminal's cells. Programs print the same few hundred
+// Finds the glyphs that show the text of a terminal's cells. Programs print the same few hundred
 // characters over and over, so each is shaped once and then found again.
 #pragma once
 #include <array>
@@ -30,7 +30,7 @@ class TerminalGlyphs {
     bool is_foreign = false;
     /// From where the character begins on the base line, in logical pixels.
     vantor::Point offset;
-    /// Of the character, with all of its glyphs.
+    /// The width of the character, with all of its glyphs.
     float width = 0;
   };
 
@@ -44,7 +44,7 @@ class TerminalGlyphs {
                               vantor::WindowTextSystem& text_system);
 
  private:
-  /// Where the glyphs of a text lie in the list.
+  /// The place of a text's glyphs in the list.
   struct Place {
     uint32_t first = 0;
     uint32_t count = unknown;

@@ -20,7 +20,7 @@ class ShownPane {
   void clear() { pane_.reset(); }
 
   ScreenViewState& screen() const { return *screen_.view; }
-  /// For the canvas that paints it.
+  /// The same, for the canvas that paints it and may outlive this.
   const std::shared_ptr<ScreenViewState>& shared_screen() const { return screen_.view; }
   const std::shared_ptr<FormulaOverlay>& formulas() const { return screen_.formulas; }
   /// The user sees what the program prints now, and not the history.
@@ -35,7 +35,7 @@ class ShownPane {
   enum class Look { IfChanged, Always };
   /// Takes over what the pane has become.
   News look(Look when);
-  /// The same for a frame that is being made.
+  /// Takes over what the pane has become, for a frame that is being made.
   void look_for_frame();
 
  private:
