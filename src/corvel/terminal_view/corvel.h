@@ -261,6 +261,7 @@ class Corvel {
   /// The user was to be taken to a pane that waits for them, and reads why not.
   void give_up_search(uint64_t request, std::string notice, Window& window, Context& cx);
   void sync_screen_from_terminal(ShownPane::Look when, Context& cx);
+  void count_new_lines(Context& cx);
   void claim_size();
   void close_layers();
   /// Shows a message in place of the terminal, whose server is gone. What was typed for the
@@ -459,6 +460,7 @@ class Corvel {
   Shelf shelf_{true};
   Notices notices_;
   StatusFacts status_;
+  vantor::TaskHandle<void> line_count_;
   const vantor::Entity<StatusBar> status_bar_;
 
   // Layers.

@@ -126,6 +126,8 @@ TEST_F(FrameOfTheWindow, TheStatusBarLeadsBackFromTheHistory) {
                                          .delta = {vantor::ScrollDelta::Unit::Lines, {0, 6}}});
   EXPECT_TRUE(sees("6 строк"));
   terminal.pane.print("one more\r\n");
+  desk.settle();
+  desk.platform->fake_dispatcher->advance(1s);
   EXPECT_TRUE(sees("7 строк")) << "though the same lines are seen";
   click("7 строк");
   EXPECT_FALSE(sees("строк"));

@@ -1,5 +1,6 @@
 // Which pane is shown, and messages in its place.
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "corvel/settings/paused_tabs.h"
@@ -148,8 +149,7 @@ void Corvel::apply(SessionEvent::TerminalChanged&, Window&, Context& cx) {
 void Corvel::sync_screen_from_terminal(ShownPane::Look when, Context& cx) {
   if (!shown_ || (front() && front()->fills_window())) return;
   ShownPane::News news = shown_.look(when);
-  // In the history new lines change nothing but their number.
-  if (static_cast<uint64_t>(shown_.screen().scrollback()) != status_.scrollback) cx.notify();
+  count_new_lines(cx);
   if (news.is_other_screen) {
     vantor::key_present::mark_echo();
     if (recorder_) recorder_->scan(shown_.screen().content.rows);
@@ -161,6 +161,19 @@ void Corvel::sync_screen_from_terminal(ShownPane::Look when, Context& cx) {
   if (news.changes->errors.empty()) return;
   typing_.lose_in(shown_->key().pane);
   show_error(news.changes->errors.front().text(), cx, Typing::By::StrangeList);
+}
+
+/// For somebody who reads back new lines change nothing but their number. It's drawn a few times a
+/// second, and not for each line: the frame costs more than all else that output does then.
+void Corvel::count_new_lines(Context& cx) {
+  const bool is_waiting = line_count_ && !line_count_.is_finished();
+  if (is_waiting || static_cast<uint64_t>(shown_.screen().scrollback()) == status_.scrollback)
+    return;
+  line_count_ = cx.spawn(
+      [](vantor::WeakEntity<Corvel> view, vantor::AsyncContext cx) -> vantor::Future<void> {
+        co_await cx.timer(std::chrono::milliseconds(250));
+        (void)view.update(cx, [](Corvel&, Context& cx) { cx.notify(); });
+      });
 }
 
 // ---- What lies in front ----
