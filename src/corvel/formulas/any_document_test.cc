@@ -59,9 +59,9 @@ class Writer {
     return text;
   }
   std::string words() {
-    static constexpr std::string_view all[] = {"of ",     "the ",    "a longer-word ", "is, ",
-                                               "(",       "grows ",  "**so** ",        "端 ",
-                                               "`code` ", "in code "};
+    static constexpr std::string_view all[] = {"of ",     "the ",     "a longer-word ", "is, ",
+                                               "(",       "grows ",   "**so** ",        "端 ",
+                                               "`code` ", "in code ", "> 5 ",           "# of "};
     std::string text;
     for (size_t count = below(9); count > 0; --count) text += one_of<std::string_view>(all);
     return text;
@@ -140,7 +140,7 @@ class Reader {
   void look_at_frame();
   void compare_with_before();
   Formulas formulas() const;
-  /// Of the view, in the whole text.
+  /// The line of the whole text with which the view begins.
   int top_line() const {
     const auto terminal = desk_.terminal->lock();
     const brindle_terminal::Grid& grid = terminal->term().grid();
@@ -159,14 +159,14 @@ class Reader {
   Writer writer_;
   math::Typesetter typesetter_;
   FormulaDesk desk_{columns, rows};
-  /// Of the last frame.
+  /// The formulas that the last frame showed.
   Formulas shown_;
   int frames_ = 0;
   /// The text may change, or is far from what was seen before.
   bool is_new_ = true;
   /// How each one looked when it was first seen, and its row in the whole text.
   Formulas known_;
-  /// As it can be copied.
+  /// All that was printed so far, as it can be copied.
   std::string printed_;
   std::string faults_;
 };

@@ -6,15 +6,10 @@
 
 #include "base/control_chars.h"
 #include "base/trim.h"
-#include "corvel/formulas/scanner.h"
+#include "corvel/formulas/line_kinds.h"
 
 namespace corvel {
 namespace {
-
-bool begins_with_one_of(std::string_view text, std::initializer_list<std::string_view> starts) {
-  return std::ranges::any_of(starts,
-                             [&](std::string_view start) { return text.starts_with(start); });
-}
 
 bool is_within_limits(const MathSnapshot& snapshot) {
   auto is_between = [](float value, float least, float most) {
@@ -46,11 +41,11 @@ size_t scan_end_row(const MathSnapshot& snapshot) {
   if (snapshot.alt_screen || (snapshot.mouse_mode && snapshot.cursor_row >= 0)) {
     // Headings, quotes and examples of a text that it shows look like prompts, too.
     auto is_input = [&](size_t row) {
-      std::string_view text = base::trim(rows[row].text);
+      const std::string_view text = rows[row].text;
       const bool is_prompt = row == cursor
-                                 ? is_prompt_line(rows[row].text) && !text.starts_with("# ")
-                                 : is_prompt_in_code(rows[row].text);
-      return is_prompt || begins_with_one_of(text, {"›", "─", "┌", "╭", "❯"});
+                                 ? is_prompt_line(text) && !base::trim(text).starts_with("# ")
+                                 : is_prompt_in_code(text);
+      return is_prompt || begins_input(text);
     };
     size_t row = std::min(cursor + 1, rows.size());
     while (row > 0 && !is_input(row - 1)) --row;
@@ -66,11 +61,10 @@ bool is_excluded_row(const MathSnapshot& snapshot, size_t index) {
   const MathRow& row = snapshot.rows.at(index);
   if (row.opaque || static_cast<int>(index) == snapshot.cursor_row || base::has_control(row.text))
     return true;
-  if (is_prompt(row)) return true;
-  if (!is_full_screen(snapshot)) return false;
-  std::string_view text = base::trim(row.text);
-  return begins_with_one_of(text, {"❮", "❯", "─", "│", "┃", "┊", "┌", "└", "╭", "╰", "▌", "▶"}) ||
-         is_agent_tool_line(text);
+  const bool begins_line = index == 0 || !snapshot.rows[index - 1].wrapped;
+  if (!begins_line) return false;  // "if n", and "> 5" in the next row
+  return (!row.is_code && is_prompt_line(row.text)) ||
+         (is_full_screen(snapshot) && (is_frame_line(row.text) || is_agent_tool_line(row.text)));
 }
 
 /// In a program that fills the screen: the formula that it has just printed above the place where
@@ -146,10 +140,6 @@ FoundMath find_math_blocks(FormulaCache& cache, const MathSnapshot& snapshot) {
     end = first;
   }
   return found;
-}
-
-bool is_prompt(const MathRow& row) {
-  return row.fence.is_open() ? is_prompt_in_code(row.text) : is_prompt_line(row.text);
 }
 
 }  // namespace corvel

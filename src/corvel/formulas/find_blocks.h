@@ -1,4 +1,5 @@
-// Which rows of a terminal hold formulas, and what takes their place.
+// Finds the rows of a terminal that hold formulas, and lays out what takes their place. Rows that
+// are no text of a program are left out here: prompts, frames, and the place where one types.
 #pragma once
 #include <vector>
 
@@ -9,12 +10,9 @@ namespace corvel {
 struct FoundMath {
   /// The lowest first.
   std::vector<MathBlock> blocks;
-  /// To be held as long as the rows are shown.
+  /// Keeps their pictures as long as the rows are shown.
   Formulas formulas;
 };
 FoundMath find_math_blocks(FormulaCache& cache, const MathSnapshot& snapshot);
-
-/// Somebody types a command there, or did.
-bool is_prompt(const MathRow& row);
 
 }  // namespace corvel

@@ -41,7 +41,7 @@ std::optional<uint32_t> ink_of(ByteRange span, const JoinedRows& rows) {
   return uint32_t{color.red} << 16 | uint32_t{color.green} << 8 | color.blue;
 }
 
-/// Those that it shares with no text; none for one within a line.
+/// The rows that a formula shares with no text; none for one within a line.
 RowRange own_rows_of(const JoinedRows& rows, const MathSpan& span) {
   if (!span.is_display) return {};
   const ByteRange first = rows.line_at(span.start);
@@ -59,15 +59,14 @@ bool belongs_to_paragraph(const JoinedRows& rows, size_t row) {
          (row > rows.range.first && rows.snapshot.rows[row - 1].wrapped);
 }
 
-/// With the blank rows beside them, in which a formula has room.
+/// A formula's own rows and the blank ones right above and below them, into which it may reach.
 RowRange with_blank_rows(RowRange own, const JoinedRows& rows) {
   if (own.first > rows.range.first && !belongs_to_paragraph(rows, own.first - 1)) --own.first;
   if (own.end < rows.range.end && !belongs_to_paragraph(rows, own.end)) ++own.end;
   return own;
 }
 
-/// Of a formula of its own: the largest one that its rows and the blank ones beside them let it
-/// have.
+/// The largest picture of a formula that has room in its own rows and the blank ones beside them.
 const FormulaImage* largest_image(const FormulaImage* image, RowRange own, const JoinedRows& rows) {
   const RowRange around = with_blank_rows(own, rows);
   const int height = rows.snapshot.row_top(around.end) - rows.snapshot.row_top(around.first);
@@ -75,13 +74,26 @@ const FormulaImage* largest_image(const FormulaImage* image, RowRange own, const
   return image;
 }
 
-/// Those that have pictures. None at all if there are too many.
+std::vector<MathSpan> spans_outside_of_code(const JoinedRows& rows) {
+  std::vector<MathSpan> spans;
+  auto is_code = [&](size_t row) { return rows.snapshot.rows[row].is_code; };
+  for (size_t first = rows.range.first, end = first; first < rows.range.end; first = end) {
+    while (end < rows.range.end && is_code(end) == is_code(first)) ++end;
+    if (is_code(first)) continue;
+    const size_t start = rows.start_of(first);
+    for (const MathSpan& span : scan_spans(rows.part({start, rows.start_of(end) - 1})))
+      spans.push_back({start + span.start, start + span.end, span.is_display});
+  }
+  return spans;
+}
+
+/// The formulas that have pictures. None at all if there are too many.
 std::vector<ShownSpan> shown_spans(FormulaCache& cache, const JoinedRows& rows, Room room,
                                    Formulas& formulas) {
   constexpr size_t most_spans = 1024;
   constexpr uint64_t most_pixels = 8 << 20;
   const MathSnapshot& snapshot = rows.snapshot;
-  const std::vector<MathSpan> spans = scan_spans(rows.text, snapshot.rows[rows.range.first].fence);
+  const std::vector<MathSpan> spans = spans_outside_of_code(rows);
   if (spans.size() > most_spans) return {};
 
   std::vector<ShownSpan> shown;
@@ -140,7 +152,7 @@ ByteRange lines_in_view(const JoinedRows& rows) {
           rows.line_at(rows.start_of(own(rows.snapshot.view_end - 1))).end};
 }
 
-/// Fills them from top to bottom.
+/// Fills the rows from top to bottom.
 class Flow {
  public:
   Flow(const JoinedRows& rows, std::span<const ShownSpan> spans, Room room)
@@ -166,7 +178,7 @@ class Flow {
   std::optional<FlowItem> set_alone(const ShownSpan& span, Size size);
   std::optional<int> top_of_large(const FormulaImage& image, RowRange own, int wanted) const;
   void set_lines(ByteRange text);
-  /// With a line more on both sides, whose formulas may need room.
+  /// Whether a line is in view, or right beside it: its formulas may take room from those in view.
   bool is_near_view(ByteRange line) const {
     return line.start <= in_view_.end + 1 && line.end + 1 >= in_view_.start;
   }
@@ -178,7 +190,7 @@ class Flow {
   /// The lines that are seen, also where they begin above the view or end below it.
   const ByteRange in_view_ = lines_in_view(rows_);
   std::vector<FlowItem> items_;
-  /// Where the last large formula ends.
+  /// How far down the last large formula reaches, in pixels.
   int ink_end_ = std::numeric_limits<int>::min() / 2;
 };
 

@@ -15,47 +15,49 @@ namespace corvel {
 
 /// A formula, or text in one line. Places are device pixels from the block's upper left corner.
 struct FlowItem {
-  /// With both delimiters where it's a formula.
+  /// What was printed; a formula with both delimiters.
   std::string text;
-  /// In the snapshot: the one that it begins in.
+  /// The row of the snapshot in which it begins.
   size_t row = 0;
+  /// The place in the block's text.
   ByteRange range;
   /// Null for text, which has its cells instead.
   std::shared_ptr<const Formula> formula;
-  /// The formula's, as high as it has room.
+  /// The one of the formula's pictures that has room here.
   const FormulaImage* image = nullptr;
   headless::ScreenRow cells;
   int x = 0;
   int y = 0;
   int width = 0;
   int height = 0;
-  /// Of its line.
+  /// The line that the text beside it stands on.
   int baseline = 0;
 };
 
 struct MathBlock {
-  /// Its rows, with a line feed where a line ends.
+  /// What its rows say, with a line feed where a line ends.
   std::string text;
   std::vector<FlowItem> items;
-  /// Of the snapshot, without `end_row`.
+  /// The rows of the snapshot that it takes the place of, up to but without `end_row`.
   size_t first_row = 0;
   size_t end_row = 0;
-  /// It's drawn in so many blank rows below its own; 0 for in their place.
+  /// How many blank rows below its own it's drawn in; 0 if it takes the place of its own.
   size_t rows_below = 0;
 };
 
 /// The formulas of a screen, whether they have pictures yet or not.
 using Formulas = std::vector<std::shared_ptr<const Formula>>;
 
-/// Where formulas find room. Those that don't stay text.
+/// The rows in which formulas may be drawn. Those that need more stay text.
 enum class Room : uint8_t {
+  /// Those of their source, and a blank one beside them.
   OwnRows,
-  /// There are blank rows below it.
+  /// Any number of blank rows below.
   Below,
 };
 
-/// The rows as far as they belong to formulas. None where no formula has a picture, or room. Adds
-/// all formulas to `formulas`.
+/// Lays out the paragraphs with formulas among these rows. None where no formula has a picture, or
+/// room. Adds all formulas to `formulas`.
 std::optional<MathBlock> layout_math_run(FormulaCache& cache, const MathSnapshot& snapshot,
                                          RowRange rows, Room room, Formulas& formulas);
 

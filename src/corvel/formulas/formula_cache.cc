@@ -16,7 +16,7 @@ size_t FormulaCache::Hash::operator()(const FormulaKey* key) const {
          (size_t{key->ink} << 1 | static_cast<size_t>(key->is_display));
 }
 
-/// With a byte for each pixel.
+/// The memory that a formula takes, with a byte for each pixel.
 static size_t size_of(const Formula& formula) {
   constexpr size_t own = 72;
   size_t pixels = 0;

@@ -21,14 +21,15 @@ namespace corvel {
 
 /// All that the picture depends on.
 struct FormulaKey {
-  /// Without its delimiters.
+  /// What stands between the delimiters.
   std::string source;
   /// Pixels in an em.
   float font_px = 0;
   uint32_t ink = 0;  // 0xRRGGBB
   bool is_display = false;
-  // Pixels. Of the rows that it's to fit into, and what text beside it leaves free of them.
+  /// The pixels of a row, into which a formula within a line has to fit.
   int row_height = 0;
+  /// So many of them text leaves free above and below, where formulas may reach.
   int free_edge = 0;
   friend bool operator==(const FormulaKey&, const FormulaKey&) = default;
 };
@@ -40,12 +41,12 @@ struct FormulaImage {
   uint32_t height = 0;
   /// From the top.
   uint32_t baseline = 0;
-  /// The same for where there is less room: in a line for where it would touch another formula, and
-  /// of one of its own for a row less. Null where nobody could read that.
+  /// A smaller picture for where there is less room: within a line, where this one would touch
+  /// another formula; else for a row less. Null where nobody could read that.
   std::shared_ptr<const FormulaImage> low;
 };
 
-/// Of what is drawn, without the picture's margins.
+/// How high the formula itself is, without the picture's margins.
 int ink_height(const FormulaImage& image);
 
 struct Formula {

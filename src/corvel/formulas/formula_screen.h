@@ -5,15 +5,21 @@
 //   screen.update(content, layout, cache);         // in each frame
 //   FormulaFrame frame = screen.place(metrics);
 //
-// Who decides what, on the way from the terminal's lines to a picture in their place:
+// Each rule has its place in one file, on the way from the terminal's lines to a picture in their
+// place:
 //
-//   lines_around.h    which lines are read, and which of them are commands and code
-//   take_snapshot.h   which rows are text and nothing more
-//   find_blocks.h     which of those are looked through
-//   scanner.h         where a formula begins and ends; is_formula.h whether it's one at all
+//   lines_around.h    which lines are read, and which are commands, as far as the shell tells
+//   line_kinds.h      what a line is by its look: a prompt, a command, a part of a diff, a frame
+//   code_fence.h      where code blocks begin and end
+//   take_snapshot.h   which rows are text and nothing more, and from where on somebody types
+//   find_blocks.h     which of them are looked through
+//   scanner.h         where a formula begins and ends, by what stands around it
+//   is_formula.h      whether it's one at all, by what stands in it
 //   typesetting.h     its pictures, which formula_cache.h keeps
-//   flow.h            where it has room between the text; line_flow.h within a line
+//   flow.h            where it has room between the text
+//   line_flow.h       where it has room within a line; keep_apart.h beside other formulas
 //   placement.h       what of that is in view
+//   seen_text.h       which text the pointer is on there, and where the selection and the caret are
 #pragma once
 #include <algorithm>
 #include <cstdint>

@@ -80,7 +80,7 @@ TEST(FormulaScreen, WrapsLinesAtWords) {
             "30,20 ), nine\n");
 }
 
-/// Its characters apart from blanks.
+/// The text without blanks.
 std::string ink_of(std::string_view text) {
   std::string ink;
   std::ranges::copy_if(text, std::back_inserter(ink), [](char c) { return c != ' ' && c != '\n'; });
@@ -164,6 +164,17 @@ TEST(FormulaScreen, KnowsCodeBlocksByTheirBeginning) {
   EXPECT_EQ(seen_after(block + "$ ", 5), "0,61 [b]\n") << "its first line has scrolled away";
   EXPECT_EQ(seen_after("```\nme@host:~$ cat\n\\(b\\)\nme@host:~$ "), "0,41 [b]\n")
       << "a prompt ends it";
+  EXPECT_EQ(seen_after("````\n```\n\\(a\\)\n````\n\n\\(b\\)\n$ "), "0,101 [b]\n")
+      << "a shorter line doesn't";
+  EXPECT_EQ(seen_after("~~~\n\\(a\\)\n```\n\\(a\\)\n~~~ x\n\\(a\\)\n$ "), "")
+      << "nor do other signs";
+}
+
+TEST(FormulaScreen, CopiesTheCodeThatStandsBetweenFormulas) {
+  const std::string answer = "It is \\(a\\)\n```\n# install\nmake\n```\nand \\(b\\)";
+  FormulaDesk desk(40, 8);
+  desk.print(answer + "\n$ ");
+  EXPECT_EQ(desk.frame.panel->source(), answer);
 }
 
 TEST(FormulaScreen, LeavesCommandsThatAreLongerThanARow) {
@@ -173,6 +184,15 @@ TEST(FormulaScreen, LeavesCommandsThatAreLongerThanARow) {
       << "the shell marks it";
   EXPECT_EQ(seen_after("me@host:~$ " + command + "\\(x\\)\n$ ", 3), "0,21 [x]\n")
       << "it begins above the view";
+}
+
+TEST(FormulaScreen, KnowsLinesByTheirBeginningAndNotByThatOfARow) {
+  const std::string row = "this is a line that fills its whole row ";  // 40 columns
+  for (const std::string& next : {"> 5 or ", "# 5 or ", "```or``` "}) {
+    FormulaDesk desk(40, 8);
+    desk.print(row + next + "\\(x\\) is it, and so is another one\n\\(y\\)\n$ ");
+    EXPECT_EQ(desk.formulas(), 2u) << next << desk.seen();
+  }
 }
 
 TEST(FormulaScreen, LeavesCommandsOfSeveralLinesAsFarAsTheShellMarksThem) {
@@ -368,12 +388,14 @@ TEST_F(ScrolledFormulas, StayWhileAnAnswerGrows) {
 }
 
 TEST_F(ScrolledFormulas, NeedNoFrameForTextBelowTheView) {
-  desk.print(std::string(3 * rows, '\n'));
-  desk.scroll(rows);
-  const headless::Terminal::Lock state = desk.terminal->lock();
-  state->feed_bytes("50 %", {});
-  const bool changed = desk.view.sync(*state);
-  EXPECT_FALSE(desk.screen.read(*state, changed) || changed);
+  for (const std::string& line : {"\n", "\\(x\\)\n"}) {
+    for (int i = 0; i < 5 * rows; ++i) desk.print(line);
+    desk.scroll(rows);
+    const headless::Terminal::Lock state = desk.terminal->lock();
+    state->feed_bytes("50 %", {});
+    const bool changed = desk.view.sync(*state);
+    EXPECT_FALSE(desk.screen.read(*state, changed) || changed) << line;
+  }
 }
 
 TEST_F(ScrolledFormulas, AreThereHoweverLongTheirParagraphIs) {

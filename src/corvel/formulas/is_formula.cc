@@ -23,6 +23,16 @@ bool has_code(std::string_view source) {
          std::ranges::any_of(signs, [&](std::string_view sign) { return source.contains(sign); });
 }
 
+/// Two versions of a text at once: "[-old-]{+new+}", as `git diff --word-diff` has them, and lines
+/// that `diff -y` has on its left side only.
+bool is_compared(std::string_view source) {
+  constexpr std::string_view signs[] = {"-]", " {+", "\n{+", "  <\n"};
+  const size_t bracket = source.rfind("[-");  // also in intervals, which end
+  return (bracket != source.npos && source.find_first_of("])", bracket) == source.npos) ||
+         source.starts_with("{+") ||
+         std::ranges::any_of(signs, [&](std::string_view sign) { return source.contains(sign); });
+}
+
 /// "between \( and \)", as manuals say it in other languages.
 bool is_short_word(std::string_view source) {
   constexpr std::string_view words[] = {"or", "et", "en", "og", "ja", "in", "ve"};
@@ -110,7 +120,7 @@ bool has_statement(std::string_view source) {
 
 bool is_formula(std::string_view source) {
   constexpr size_t least_letters = 3;
-  if (has_code(source) || is_short_word(source)) return false;
+  if (has_code(source) || is_compared(source) || is_short_word(source)) return false;
   const bool is_sure = has_mathematics(source);
   const std::string bare = bare_part(source);
   if (!is_sure && has_options(' ' + bare)) return false;

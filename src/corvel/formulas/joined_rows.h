@@ -29,18 +29,18 @@ struct JoinedRows {
 
   const MathSnapshot& snapshot;
   const RowRange range;
-  /// With a line feed where a line ends.
+  /// What the rows say, with a line feed where a line ends.
   std::string text;
   std::vector<TextLook> looks;
-  /// Where each row begins, and one more.
+  /// The byte with which each row begins, and the one behind the last row.
   std::vector<size_t> starts;
 
   std::string_view part(ByteRange range) const;
-  /// Of the line around a place, without its line feed.
+  /// The line around a place, without its line feed.
   ByteRange line_at(size_t offset) const;
   size_t row_of(size_t offset) const;
   size_t start_of(size_t row) const { return starts[row - range.first]; }
-  /// In device pixels from the left.
+  /// How far from the left edge its cell is, in device pixels.
   float x_of(size_t offset) const;
 };
 

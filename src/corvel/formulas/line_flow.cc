@@ -79,7 +79,7 @@ class LineFlow {
   const float width_ = static_cast<float>(snapshot_.width_px);
 
   Place pen_;
-  /// Where the text begins that has no item yet.
+  /// The text from here on has no item yet.
   size_t item_start_;
   // The word at hand, which may have formulas in it.
   size_t word_start_;

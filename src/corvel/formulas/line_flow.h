@@ -19,24 +19,26 @@ struct SizedFormula {
 /// A formula that has pictures.
 struct ShownSpan {
   ByteRange range;
-  /// Those that it shares with no text; none for one within a line.
+  /// The rows that it shares with no text; none for one within a line.
   RowRange own_rows;
-  /// For its own rows.
+  /// As it's drawn in rows of its own.
   SizedFormula large;
-  /// In the size of those within a line.
+  /// As it's drawn within a line.
   SizedFormula in_line;
-  /// In a line it would touch another one above or below: it's lower there, and stays in its row.
+  /// Within a line it would touch another one above or below: it's lower there, and stays in its
+  /// row.
   bool keeps_apart = false;
 };
 
-/// With as many of the formulas as have room in it. Places count from the snapshot's first row.
+/// The text of a line and as many of its formulas as have room there, from left to right. Places
+/// count from the snapshot's first row.
 std::vector<FlowItem> set_line(const JoinedRows& rows, ByteRange line,
                                std::span<const ShownSpan> formulas);
 
-// Tops are those of what is drawn, without the margins of the picture.
+// The top of a formula is that of what is drawn, without the margins of its picture.
 
-/// As near to `wanted` as its rows let one in the size of a line. It leaves them no further than
-/// the text beside them has room, and not at all if it's to keep apart from other formulas.
+/// The top that is nearest to `wanted` for a formula in the size of a line. It leaves `rows` no
+/// further than the text beside them has room, and not at all if it's to keep apart from others.
 int top_in_rows(const ShownSpan& span, RowRange rows, int wanted, const MathSnapshot& snapshot);
 FlowItem item_of(ByteRange range, const SizedFormula& formula, int top);
 

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <utility>
 
-#include "corvel/formulas/scanner.h"
+#include "corvel/formulas/line_kinds.h"
 #include "headless/terminal/terminal_text.h"
 #include "parvex/handler.h"
 
@@ -63,7 +63,7 @@ void LinesAround::note_commands(const Grid& grid) {
   for (int line = oldest; line < end; ++line) {
     const uint8_t marker = grid.row(line).marker();
     auto has = [marker](SemanticMark mark) { return (marker & std::to_underlying(mark)) != 0; };
-    // Where nothing was printed, the next prompt stands in the same line.
+    // A command that has printed nothing has the next prompt in the line where its output begins.
     if (has(SemanticMark::OutputStart)) {
       type_until(line);
       typed = end;
@@ -87,6 +87,9 @@ static CodeFence fence_behind(const Term& term, int line, CodeFence fence) {
   constexpr int marks =
       std::to_underlying(SemanticMark::PromptStart) | std::to_underlying(SemanticMark::OutputStart);
   if (row.marker() & marks) fence = {};
+  const bool begins_line =
+      line == -term.grid().history_size() || !term.grid().row(line - 1).wraps();
+  if (!begins_line) return fence;
   auto first =
       std::ranges::find_if(row.written(), [](const auto& cell) { return cell.character != U' '; });
   if (first == row.written().end()) return fence;
@@ -149,24 +152,29 @@ void LinesAround::read_lines(const headless::TerminalState& terminal) {
   if (!has_alternate_screen_) fence_ = fences_[first_];
 }
 
+static bool is_same_row(const headless::ScreenRow& a, const headless::ScreenRow& b) {
+  return a.cells == b.cells && a.wraps == b.wraps && a.extras == b.extras;
+}
+
 bool LinesAround::read(const headless::TerminalState& terminal, bool changed) {
   const Term& term = terminal.term();
   const Grid& grid = term.grid();
   const uint64_t view_line = grid.passed_lines() - static_cast<uint64_t>(grid.display_offset());
   // Lines below the view may be others while what is seen stays.
-  const bool is_same =
-      view_line_ == view_line && (grid.display_offset() == 0 || changes_ == terminal.changes());
-  if (is_same && !changed) return false;
+  const bool has_moved = std::exchange(view_line_, view_line) != view_line;
+  const bool may_be_same = !changed && !has_moved;
+  if (may_be_same && (grid.display_offset() == 0 || changes_ == terminal.changes())) return false;
   changes_ = terminal.changes();
-  view_line_ = view_line;
   has_alternate_screen_ = any(term.mode() & TermMode::AlternateScreen);
   has_mouse_mode_ = any(term.mode() & TermMode::MouseReports) && !terminal.is_mouse_muted();
 
   note_commands(grid);
   if (!has_alternate_screen_) follow_code(term);
   const bool had_math = std::exchange(may_have_math_, has_sign_near_view(grid));
-  if (may_have_math_) read_lines(terminal);
-  return may_have_math_ || had_math;
+  if (!may_have_math_) return had_math;
+  below_before_.swap(below_);
+  read_lines(terminal);
+  return !may_be_same || !had_math || !std::ranges::equal(below_, below_before_, is_same_row);
 }
 
 }  // namespace corvel

@@ -47,8 +47,9 @@ class LinesAround {
   void follow_code(const brindle_terminal::Term& term);
   void read_lines(const headless::TerminalState& terminal);
 
-  // Of the terminal when it was read.
+  /// `TerminalState::changes()` when the terminal was read.
   uint64_t changes_ = 0;
+  /// The line with which the view began then, counted from the terminal's very first one.
   std::optional<uint64_t> view_line_;
 
   bool may_have_math_ = false;
@@ -57,11 +58,12 @@ class LinesAround {
 
   std::vector<headless::ScreenRow> above_;
   std::vector<headless::ScreenRow> below_;
+  std::vector<headless::ScreenRow> below_before_;
   /// So many lines of the history lie above the first one.
   size_t first_ = 0;
   CodeFence fence_;
 
-  /// By line of the history and the screen.
+  /// Whether somebody types a command there, or did, for each line of the history and the screen.
   std::vector<uint8_t> is_command_;
   /// Whether the shell says where output begins.
   bool tells_output_ = false;

@@ -6,7 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "corvel/formulas/code_fence.h"
 #include "corvel/formulas/text_look.h"
 #include "corvel/screen/screen_colors.h"
 
@@ -20,8 +19,8 @@ struct MathRow {
   /// There is more in it than text, or nothing that may be read. It has no text here, except for
   /// the sign of a prompt.
   bool opaque = false;
-  /// The code block that its line begins in.
-  CodeFence fence;
+  /// It belongs to a code block.
+  bool is_code = false;
 
   bool is_blank() const { return !opaque && !wrapped && text.empty(); }
   friend bool operator==(const MathRow&, const MathRow&) = default;
@@ -30,9 +29,9 @@ struct MathRow {
 /// Lengths are device pixels.
 struct MathSnapshot {
   std::vector<MathRow> rows;
-  /// -1 where none is seen.
+  /// The row that has the cursor; -1 where none is seen.
   int cursor_row = -1;
-  /// Those in view, without `view_end`. The others only tell what reaches into it.
+  /// The rows in view, up to but without `view_end`. The others only tell what reaches into it.
   size_t view_row = 0;
   size_t view_end = 0;
   /// The number that the first row keeps wherever it's scrolled to.
@@ -43,7 +42,7 @@ struct MathSnapshot {
   uint32_t width_px = 0;
   float cell_width = 0;
   float line_height = 0;
-  /// From the top of a row.
+  /// The height at which text stands, from the top of its row.
   float base_line = 0;
   /// An em of a formula's letters.
   float font_px = 0;
@@ -55,7 +54,8 @@ struct MathSnapshot {
   /// which depends on where they are scrolled to, and no formula may.
   int row_height() const { return static_cast<int>(line_height); }
   int row_top(size_t row) const { return static_cast<int>(row) * row_height(); }
-  /// Where the terminal draws the row, from the top of the view; less than 0 above it.
+  /// The height at which the terminal draws the row, from the top of the view; less than 0 above
+  /// it.
   int drawn_top(size_t row) const {
     const double rows = static_cast<double>(row) - static_cast<double>(view_row);
     return static_cast<int>(std::floor(rows * line_height + 0.5));

@@ -1,4 +1,4 @@
-// Where the blocks of a screen stand in one frame. What doesn't fit stays text.
+// Puts the blocks of a screen where they stand in one frame, as far as they are in view.
 #pragma once
 #include <optional>
 #include <span>
@@ -10,7 +10,8 @@
 
 namespace corvel {
 
-/// A block over its rows. Lengths are device pixels, those of the window's for `top` and `bottom`.
+/// A block over its rows. Lengths are device pixels; `top` and `bottom` count from the window's
+/// top.
 struct FormulaPlacement {
   const MathBlock* block = nullptr;
   int top = 0;
@@ -21,9 +22,9 @@ struct FormulaPlacement {
   int free_edge = 0;
 
   int height() const { return bottom - top; }
-  /// Not for a formula of a row outside that only reaches into it.
+  /// Whether the item is seen. A formula in a row outside that only reaches into the view isn't.
   bool shows(const FlowItem& item) const;
-  /// Of what is seen of the block, with all of each formula.
+  /// What was printed in the lines that are seen, with all of each formula.
   std::string_view source() const;
 };
 

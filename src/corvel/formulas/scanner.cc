@@ -7,68 +7,16 @@
 #include "base/trim.h"
 #include "base/utf8.h"
 #include "corvel/formulas/is_formula.h"
+#include "corvel/formulas/line_kinds.h"
 
 namespace corvel {
 namespace {
 
 constexpr std::string_view blanks = "\t\n\f\r ";
 
-std::string_view without_indent(std::string_view line) {
-  std::string_view text = base::trim(line);
-  return text.empty() ? text : line.substr(static_cast<size_t>(text.data() - line.data()));
-}
-
-/// Up to the first white space of any kind.
-std::string_view first_word(std::string_view text) {
-  size_t end = 0;
-  while (end < text.size()) {
-    base::DecodedChar next = base::decode_char(text.substr(end));
-    if (base::is_white_space(next.code)) break;
-    end += next.length;
-  }
-  return text.substr(0, end);
-}
-
-template <size_t count>
-bool is_one_of(std::string_view word, const std::string_view (&words)[count]) {
-  return std::ranges::find(words, word) != std::end(words);
-}
-
-template <size_t count>
-bool begins_with_one_of(std::string_view text, const std::string_view (&starts)[count]) {
-  return std::ranges::any_of(starts,
-                             [&](std::string_view start) { return text.starts_with(start); });
-}
-
-/// "me@host:~$ ls", "[me@host src]# ls", "me@host ~/src (main)> ls" and "C:\> dir".
-bool begins_with_prompt(std::string_view text) {
-  const size_t end = std::min(text.find_first_of("$#>"), text.size());
-  const std::string_view place = text.substr(0, end);
-  const bool is_place = place.find('@', 1) < place.find(' ') || place.find(":\\") == 1;
-  return is_place && !place.ends_with(' ') && std::ranges::count(place, ' ') < 4 &&
-         end < text.size() && first_word(text.substr(end + 1)).empty();
-}
-
-/// A line that begins like this is code or a command, and no text with formulas.
-bool is_command_line(std::string_view text) {
-  constexpr std::string_view commands[] = {
-      "rg",     "sh",     "sed",     "awk",        "cat",         "var",   "PS>",
-      "echo",   "grep",   "perl",    "bash",       "sudo",        "const", "printf",
-      "export", "python", "python3", "Write-Host", "Write-Output"};
-  std::string_view word = first_word(text);
-  // "NAME= value". A derivation may have lines like "$$= x$$" and "\[= x\]".
-  const bool sets_variable =
-      word.ends_with('=') && !word.starts_with("$$") && !word.starts_with('\\');
-  // A diff has such lines. Sources that differ may look the same once they are typeset.
-  const bool is_changed_line =
-      word.size() > 1 && word != "->" && (word.front() == '-' || word.front() == '+');
-  return is_one_of(word, commands) || sets_variable || text.contains(" = /") ||
-         text.starts_with("//") || text.starts_with("#!") || is_changed_line;
-}
-
 class Scanner {
  public:
-  Scanner(std::string_view text, CodeFence fence) : text_(text), fence_(fence) {}
+  explicit Scanner(std::string_view text) : text_(text) {}
 
   std::vector<MathSpan> scan() {
     for (size_t start = 0; start <= text_.size();) {
@@ -99,7 +47,6 @@ class Scanner {
   bool ends_line(size_t at) const;
 
   const std::string_view text_;
-  CodeFence fence_;
   std::vector<MathSpan> spans_;
   std::optional<Delimiter> open_;
   /// So many backquotes began a piece of code in the text.
@@ -112,23 +59,12 @@ class Scanner {
 };
 
 void Scanner::take_line(size_t start, size_t end) {
-  std::string_view line = text_.substr(start, end - start);
-  std::string_view text = without_indent(line);
-  if (text.empty()) {
-    if (!fence_.is_open()) quotes_ = 0;
-    return;
-  }
-  const bool was_open = fence_.is_open();
-  if (fence_.take(text)) {
-    if (was_open) return;
-    open_.reset();
-    quotes_ = 0;
-    return;
-  }
+  const std::string_view line = text_.substr(start, end - start);
+  // A prompt that is longer than its row is only known here, where the rows are one line.
+  if (is_prompt_line(line)) open_.reset();
   const bool is_no_text =
-      is_prompt_line(text) || (!open_ && (is_agent_tool_line(text) || is_command_line(text)));
-  if (is_no_text) {
-    open_.reset();
+      !open_ && (is_prompt_line(line) || is_agent_tool_line(line) || is_command_line(line));
+  if (is_no_text || base::is_blank(line)) {
     quotes_ = 0;
     return;
   }
@@ -255,7 +191,7 @@ bool Scanner::is_quotation(size_t start, size_t end) const {
 bool Scanner::is_listed(size_t start, size_t end) const {
   auto column = [&](size_t at) { return at - (text_.rfind('\n', at) + 1); };
   const size_t margin = column(start);
-  if (column(end - 2) != margin) return false;
+  if (column(end - 2) - margin > 1) return false;  // a number may have a digit more
   for (size_t line = text_.find('\n', start); line < end; line = text_.find('\n', line + 1)) {
     if (text_.find_first_not_of(blanks, line + 1) <= line + margin) return true;
   }
@@ -274,36 +210,8 @@ bool Scanner::ends_line(size_t at) const {
 
 }  // namespace
 
-std::vector<MathSpan> scan_spans(std::string_view text, CodeFence fence) {
-  return Scanner(text, fence).scan();
-}
-
-// ---- Lines ----
-
-bool is_prompt_in_code(std::string_view line) {
-  constexpr std::string_view starts[] = {"PS ", "╭─", "╰─", "❯ ", "› ", "▶ ", "❱ ", "➜ "};
-  std::string_view text = without_indent(line);
-  return begins_with_one_of(text, starts) || begins_with_prompt(text);
-}
-
-bool is_prompt_line(std::string_view line) {
-  constexpr std::string_view starts[] = {"$ ", "> ", "# "};
-  return begins_with_one_of(without_indent(line), starts) || is_prompt_in_code(line);
-}
-
-bool is_agent_tool_line(std::string_view line) {
-  constexpr std::string_view marks[] = {"✓ ", "✗ ", "✘ "};
-  constexpr std::string_view tools[] = {
-      "gh",        "git",       "read",      "edit",       "grep",      "find",
-      "bash",      "todo",      "task",      "write",      "symbol",    "inject",
-      "outline",   "ssh_run",   "ssh_put",   "ssh_get",    "job_stop",  "mcp_call",
-      "web_fetch", "job_start", "mcp_tools", "web_search", "job_output"};
-  constexpr std::string_view starts[] = {"◆", "◇",      "■",   "□",           "▰",
-                                         "▱", "ERROR ", "== ", "job_output ", "working ·"};
-  if (begins_with_one_of(line, marks) &&
-      is_one_of(first_word(base::trim(line.substr(marks[0].size()))), tools))
-    return true;
-  return begins_with_one_of(line, starts);
+std::vector<MathSpan> scan_spans(std::string_view text) {
+  return Scanner(text).scan();
 }
 
 }  // namespace corvel

@@ -10,9 +10,9 @@ namespace corvel {
 namespace {
 
 /// The formulas with their delimiters, each with a bar behind it.
-std::string found(std::string_view text, CodeFence fence = {}) {
+std::string found(std::string_view text) {
   std::string all;
-  for (const MathSpan& span : scan_spans(text, fence))
+  for (const MathSpan& span : scan_spans(text))
     all += std::string(text.substr(span.start, span.end - span.start)) + "|";
   return all;
 }
@@ -46,6 +46,8 @@ TEST(Scanner, FindsWhatStandsBetweenDelimiters) {
       {"the longest", "$$" + std::string(2048, 'X') + "$$", "$$" + std::string(2048, 'X') + "$$|"},
       {"too long", "$$" + std::string(2049, 'X') + "$$", ""},
       {"beside letters beyond ASCII", "равно$$x$$и", "$$x$$|"},
+      {"intervals", "\\([-1, 1]\\) \\([-1, 1)\\) \\(x^{+}\\)",
+       "\\([-1, 1]\\)|\\([-1, 1)\\)|\\(x^{+}\\)|"},
       {"in brackets and before marks", "(\\(x\\)), *\\(y\\)*; \\(z\\)-th",
        "\\(x\\)|\\(y\\)|\\(z\\)|"},
   };
@@ -66,6 +68,13 @@ TEST(Scanner, LeavesCodeAlone) {
            "// \\(x\\)",
            "✓ bash $$x$$",
            "$ cat $$x$$",
+           "+$$x$$",
+           "-\\(x\\)",
+           "< \\(x\\)",
+           "- Crash \\(E\\) [\\#12](https://example.org/12)",
+           "$$a [-b-]{+c+}$$ and \\(a {+b+}\\) and \\(c = [-d\\) or-]",
+           "9 $$\n10 x = 1\n11 $$",
+           "$$                <\nx = 1           <\n$$                <",
        })
     EXPECT_EQ(found(text), "") << text;
   EXPECT_EQ(found("$$\ny= x\n$$"), "$$\ny= x\n$$|") << "a formula that was begun goes on";
@@ -94,32 +103,6 @@ TEST(Scanner, FindsNoneInCommandsAndManuals) {
     for (size_t at = text.find('\n'); at != std::string::npos; at = text.find('\n', at + 1))
       EXPECT_EQ(found(std::string_view(text).substr(at)), "");
   }
-}
-
-TEST(Scanner, SkipsCodeBlocks) {
-  EXPECT_EQ(found("```sh\n$$a$$\n# x\n$$b$$\n```\n$$c$$"), "$$c$$|");
-  EXPECT_EQ(found("````\n```\n$$a$$\n````\n$$b$$"), "$$b$$|") << "a shorter line doesn't end it";
-  EXPECT_EQ(found("~~~\n$$a$$\n```\n$$b$$\n~~~ x\n$$c$$"), "");
-  EXPECT_EQ(found("$$a$$\n```\n$$b$$", {'`', 3}), "$$b$$|") << "begun before";
-}
-
-TEST(Scanner, KnowsPrompts) {
-  for (const char* line :
-       {"$ ls", "  > x", "PS C:\\> dir", "# x", "╭─ me", "❯ ls", "me@host:~$ ls", "root@host:~# ls",
-        "C:\\Users> dir", "[me@host src]$ ls", "me@host ~/src (main)> ls"})
-    EXPECT_TRUE(is_prompt_line(line)) << line;
-  for (const char* line : {"", "$x", "#x", "me@host", "a $ b", "❯", "cost: 5$", "@param a List<T>"})
-    EXPECT_FALSE(is_prompt_line(line)) << line;
-  for (const char* line : {"$ ls", "> x", "# install"})
-    EXPECT_FALSE(is_prompt_in_code(line)) << line;
-  EXPECT_TRUE(is_prompt_in_code("me@host:~$ ls"));
-}
-
-TEST(Scanner, KnowsWhatAgentsDo) {
-  for (const char* line : {"✓ read a.cc", "✘  git push", "◆ x", "ERROR 5", "== x", "working · 3 s"})
-    EXPECT_TRUE(is_agent_tool_line(line)) << line;
-  for (const char* line : {"", "✓ done", "✓", "working", "read a.cc"})
-    EXPECT_FALSE(is_agent_tool_line(line)) << line;
 }
 
 }  // namespace

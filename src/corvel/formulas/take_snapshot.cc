@@ -7,8 +7,7 @@
 #include "base/ascii.h"
 #include "base/trim.h"
 #include "base/utf8.h"
-#include "corvel/formulas/find_blocks.h"
-#include "corvel/formulas/scanner.h"
+#include "corvel/formulas/line_kinds.h"
 #include "corvel/screen/row_builder.h"
 #include "headless/terminal/terminal_text.h"
 
@@ -74,7 +73,7 @@ MathRow read_row(const headless::ScreenRow& row, const ScreenColors& colors) {
   return read;
 }
 
-/// Of a row that is no text of a program, because somebody typed in it.
+/// Stands for a row in which somebody typed: it's no text of a program.
 MathRow command_row(bool wraps) {
   return {.text = "❯ ", .wrapped = wraps, .opaque = true};
 }
@@ -85,22 +84,13 @@ MathRow command_row(bool wraps) {
 /// other rows that can't be read, it's all that is left of them.
 void hide_input(std::span<MathRow> rows, size_t cursor) {
   while (cursor > 0 && rows[cursor - 1].wrapped) --cursor;
-  std::string_view text = base::trim(rows[cursor].text);
-  std::string glyph;
-  for (std::string_view sign : {"$", ">", "›", "▶", "❯", "➜"}) {
-    if (text.starts_with(sign) && !text.starts_with("$$")) glyph = std::string(sign) + " ";
-  }
-  if (glyph.empty() && is_prompt_in_code(rows[cursor].text)) glyph = "$ ";
-  for (size_t row = cursor; row < rows.size(); ++row) rows[row] = {.opaque = true};
-  rows[cursor].text = std::move(glyph);
-}
-
-/// A command that is longer than its row goes on in the next ones.
-void hide_commands(std::span<MathRow> rows) {
-  for (size_t row = 1; row < rows.size(); ++row) {
-    if (rows[row - 1].wrapped && is_prompt(rows[row - 1]))
-      rows[row] = command_row(rows[row].wrapped);
-  }
+  const std::string_view text = base::trim(rows[cursor].text);
+  constexpr std::string_view signs[] = {"$", ">", "›", "▶", "❯", "➜"};
+  const bool has_sign =
+      std::ranges::any_of(signs, [&](std::string_view sign) { return text.starts_with(sign); });
+  const bool is_prompt = (has_sign && !text.starts_with("$$")) || is_prompt_in_code(text);
+  std::ranges::fill(rows.subspan(cursor), MathRow{.opaque = true});
+  if (is_prompt) rows[cursor] = command_row(false);
 }
 
 /// Nobody knows what a program that fills the screen has left out above it. The first line around
@@ -130,12 +120,19 @@ bool tells_how_far_back(const headless::ScreenContent& content) {
   return signs.ends_with(U"[/]");
 }
 
-/// Tells each row the code block that it begins in.
-void follow_code(std::span<MathRow> rows, CodeFence fence) {
-  for (MathRow& row : rows) {
-    if (is_prompt_in_code(row.text)) fence = {};
-    row.fence = fence;
-    fence.take(row.text);
+/// Finds code blocks, and commands that are longer than their row: only the beginning of a line
+/// tells what it is. `fence` is the code block that the first one begins in.
+void mark_lines(std::span<MathRow> rows, CodeFence fence) {
+  for (size_t row = 0; row < rows.size();) {
+    const std::string_view text = rows[row].text;
+    if (is_prompt_in_code(text)) fence = {};
+    const bool is_code = fence.take(text);
+    const bool is_command = !is_code && is_prompt_line(text);
+    rows[row].is_code = is_code;
+    while (rows[row++].wrapped && row < rows.size()) {
+      if (is_command) rows[row] = command_row(rows[row].wrapped);
+      rows[row].is_code = is_code;
+    }
   }
 }
 
@@ -168,8 +165,7 @@ MathSnapshot take_snapshot(const headless::ScreenContent& content, const LinesAr
       rows.push_back(lines.is_command(rows.size()) ? command_row(row.wraps)
                                                    : read_row(row, layout.colors));
   }
-  follow_code(rows, has_alternate_screen ? fence_above(rows) : lines.fence());
-  hide_commands(rows);
+  mark_lines(rows, has_alternate_screen ? fence_above(rows) : lines.fence());
   const headless::ScreenCursor& cursor = content.look.cursor;
   if (cursor.is_visible() && !is_read_back) {
     snapshot.cursor_row = static_cast<int>(view_row) + *cursor.row;

@@ -9,10 +9,10 @@
 
 namespace corvel {
 
-/// Of the bytes of a text up to `end`, from where the look before it ends.
+/// How a part of a text looks: its bytes up to `end`, from where the part before it ends.
 struct TextLook {
   size_t end = 0;
-  /// A blank one.
+  /// A blank cell that looks like those of the text.
   headless::ScreenCell cell;
   friend bool operator==(const TextLook&, const TextLook&) = default;
 };
@@ -20,7 +20,7 @@ struct TextLook {
 /// The cell without its character.
 headless::ScreenCell look_of(const headless::ScreenCell& cell);
 
-/// In cells.
+/// How many cells a text takes.
 int width_of(std::string_view text);
 
 /// The cells that show the bytes of the text from `start` to `end`. `looks` are those of all of it.

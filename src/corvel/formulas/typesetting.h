@@ -17,7 +17,7 @@ namespace corvel {
 /// None where it is no formula, or needs more room than it has.
 std::optional<FormulaImage> typeset(math::Typesetter& typesetter, const FormulaKey& key);
 
-/// For all that a window shows. Main thread only.
+/// Belongs to a window, for all terminals that it shows. Main thread only.
 class Typesetting : public std::enable_shared_from_this<Typesetting> {
  public:
   Typesetting();
@@ -35,7 +35,7 @@ class Typesetting : public std::enable_shared_from_this<Typesetting> {
   /// False where it's gone.
   static bool take(const std::weak_ptr<Typesetting>& weak, Batch batch);
 
-  /// Its fonts stay open from batch to batch.
+  /// Kept from batch to batch, because its fonts are open.
   std::unique_ptr<math::Typesetter> typesetter_;
   vantor::TaskHandle<void> task_;
 };

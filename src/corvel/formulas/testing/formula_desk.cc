@@ -22,7 +22,7 @@ static std::optional<FormulaImage> picture_of(const FormulaKey& key) {
     height += key.is_display ? 20 : 4;
   if (key.source.contains("\\foo") || (!key.is_display && height > key.row_height + key.free_edge))
     return std::nullopt;
-  // With a margin of two pixels.
+  // The picture has a margin of two pixels on every side.
   FormulaImage image{.picture = vantor::RenderImage::create({}),
                      .width = static_cast<uint32_t>(key.source.size() * 10),
                      .height = static_cast<uint32_t>(height + 4),

@@ -26,7 +26,7 @@ class FormulaDesk {
   /// Turns the wheel: back into the history for more than 0.
   void scroll(int lines);
 
-  /// Those in view, the lowest first.
+  /// The blocks in view, the lowest first.
   const std::vector<FormulaPlacement>& blocks() const { return frame.blocks; }
   /// What is seen of them, a line for each item: "120,40 text", and "[x]"
   /// for a formula.
@@ -39,7 +39,7 @@ class FormulaDesk {
 
   /// Called after each frame: new pictures come with the next one.
   std::function<void()> on_frame;
-  /// Where it's set, it makes the pictures instead.
+  /// Makes the pictures, if it's set.
   std::function<std::optional<FormulaImage>(const FormulaKey&)> draw;
 
   std::unique_ptr<headless::Terminal> terminal;

@@ -86,7 +86,7 @@ std::vector<FormulaOverlay::PlacedButton> FormulaOverlay::buttons() const {
   const auto room = static_cast<size_t>(strip.size.height / height + 0.01f);
   while (shown.size() > room) shown.erase(shown.begin() + 1);
 
-  // Where the rows are full they wait until the pointer comes for them.
+  // Buttons that would cover text wait until the pointer comes for them.
   const std::optional<float> free = free_top(strip, static_cast<float>(shown.size()) * height);
   if (!free && pointer_ != Pointer::AtStrip) return {};
   const float top = free.value_or(strip.top());

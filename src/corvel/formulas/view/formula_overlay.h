@@ -37,8 +37,7 @@ class FormulaOverlay final : public FormulaLayer,
     return screen_.read(state, changed);
   }
 
-  /// Where formulas are seen, text stands elsewhere than in its cells: corrects which one the
-  /// pointer is on.
+  /// Corrects which text the pointer is on: beside formulas it stands elsewhere than in its cells.
   void point_at_text(PointedText& pointed) const;
 
   void prepare_frame(std::shared_ptr<const ScreenViewState> view,
@@ -71,11 +70,11 @@ class FormulaOverlay final : public FormulaLayer,
 
   // Places in the window, in logical pixels.
   vantor::Bounds bounds_of(const FormulaPlacement& placed) const;
-  /// Where buttons may stand at the panel's right edge.
+  /// The part of the panel's right edge in which buttons may stand.
   vantor::Bounds button_strip() const;
-  /// Where buttons of this height cover no text of the panel.
+  /// The highest place in the strip at which buttons of this height cover no text.
   std::optional<float> free_top(const vantor::Bounds& strip, float height) const;
-  /// Those that are seen.
+  /// The buttons that are seen.
   std::vector<PlacedButton> buttons() const;
   vantor::Hsla ink() const { return to_color(layout_.colors.foreground); }
   vantor::Hsla ground() const { return to_color(layout_.colors.background); }
@@ -107,11 +106,11 @@ class FormulaOverlay final : public FormulaLayer,
 
   const std::shared_ptr<Typesetting> typesetting_;
   FormulaScreen screen_;
-  // Of the frame that is seen.
+  // What belongs to the frame that is seen.
   FormulaLayout layout_;
   FormulaFrame frame_;
   std::shared_ptr<const ScreenViewState> view_;
-  /// Of all the text.
+  /// The whole text, where the pointer is noticed.
   vantor::HitboxId hitbox_ = vantor::HitboxId::None;
   /// How far the window is, which has a button in its corner.
   vantor::Size window_size_;

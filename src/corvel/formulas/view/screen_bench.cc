@@ -48,6 +48,15 @@ class Shown {
     });
     platform_->windows.back()->request_frame({.must_present = true});
   }
+  /// The program prints, and the window asks whether that is to be drawn.
+  void look_after(std::string_view output) {
+    (void)window_.update(*app_, [&](TerminalPage& page, vantor::Window&, auto&) {
+      const headless::Terminal::Lock terminal = page.terminal->lock();
+      terminal->feed_bytes(output, {});
+      const bool changed = page.view->sync(*terminal);
+      benchmark::DoNotOptimize(page.formulas->read(*terminal, changed));
+    });
+  }
   void finish_background_work() { platform_->fake_dispatcher->run(); }
 
   /// Calls `work` with the view and the window, as code does that paints it.
@@ -145,7 +154,7 @@ void typed_at_a_prompt(benchmark::State& state) {
 }
 BENCHMARK(typed_at_a_prompt)->Unit(benchmark::kMicrosecond);
 
-/// With a history as long as it gets.
+/// The terminal's history is as long as it gets.
 void formulas_scroll_by(benchmark::State& state) {
   measure(state, std::string(headless::Terminal::glass_history + rows, '\n'),
           "with \\(x\\) and \\(y\\)\r\n", "then \\(x\\)\r\n");
@@ -170,6 +179,25 @@ void wheel_turned(benchmark::State& state) {
                                   static_cast<double>(state.iterations());
 }
 BENCHMARK(wheel_turned)->Unit(benchmark::kMicrosecond);
+
+/// Somebody reads so many lines back while a program prints below. Each time it's only found out
+/// whether there is anything to draw.
+void printed_below_the_view(benchmark::State& state) {
+  Shown shown({.face = Face::Hack});
+  const std::string line = "with \\(x\\) and \\(y\\)\r\n";
+  std::string lines;
+  for (int i = 0; i < 500; ++i) lines += line;
+  shown.frame(lines);
+  shown.scroll(static_cast<int>(state.range(0)));
+  shown.finish_background_work();
+  for (auto _ : state) shown.look_after(state.range(1) ? line : "\rword");
+}
+BENCHMARK(printed_below_the_view)
+    ->ArgNames({"back", "scrolls"})
+    ->Args({10, 0})
+    ->Args({200, 0})
+    ->Args({200, 1})
+    ->Unit(benchmark::kMicrosecond);
 
 // ---- Links ----
 
