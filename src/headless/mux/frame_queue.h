@@ -35,8 +35,8 @@ class BlockCache {
   std::vector<std::unique_ptr<FrameBlock>> free_;
 };
 
-/// For one thread at a time; only the bytes of the front frame may be read while
-/// another thread adds more.
+/// One thread at a time may use it; only the bytes of the front frame may be read
+/// while another thread adds more.
 class FrameQueue {
  public:
   explicit FrameQueue(BlockCache& cache) : cache_(cache) {}

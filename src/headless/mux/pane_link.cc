@@ -13,9 +13,6 @@ namespace headless {
 namespace {
 
 constexpr size_t longest_input = 16 << 10;
-/// How long a failed write waits for the reader to find out whether the brain is being replaced:
-/// the word for it may lie in the socket already. Only a busy machine needs that long.
-constexpr std::chrono::seconds end_patience{5};
 
 uint16_t pixels(uint16_t cells, uint32_t cell_size) {
   uint64_t size = uint64_t{cells} * cell_size;
@@ -55,7 +52,8 @@ base::Result<> PaneLink::write_with_retry(const PaneStream::InputLock& input) {
   if (written) return {};
   const std::string& pane = stream_->pane_id();
   if (!connection_->is_open()) {
-    connection_->wait_lost(end_patience);
+    // The word that the brain is being replaced may still be unread.
+    if (!connection_->is_lost()) return {};
     if (stream_->resend()->in_upgrade_window(pane, connection_->clock().now())) return {};
   }
   return base::fail(written.error().kind,

@@ -23,7 +23,9 @@ struct PaneSize {
 
 /// Shared by whoever writes to the pane, on any thread. While the brain makes way
 /// for a newer one, typed input counts as written: it is kept, and typed when the
-/// pane is opened again. Otherwise an error means that it was not typed.
+/// pane is opened again. So does what a connection no longer takes before its panes
+/// have heard why it ended: if it just broke, the ResendStore tells of the loss.
+/// Otherwise an error means that it was not typed.
 class PaneLink {
  public:
   PaneLink(std::shared_ptr<MuxConnection> connection, std::shared_ptr<PaneStream> stream)

@@ -174,7 +174,7 @@ TEST(PaneStream, ItDoesNotKeepTheConnectionAlive) {
   EXPECT_EQ(stream->request("pane.info", {}).error().text(), "pane.info could not be asked: gone");
   std::weak_ptr<MuxConnection> connection = session.host.connection;
   session.host = {};
-  // Its own threads may hold it for another moment.
+  // The connection's own threads may hold it for another moment.
   while (!connection.expired()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   EXPECT_EQ(stream->request("pane.info", {}).error().text(),
             "pane.info could not be asked: the connection is gone");
@@ -307,7 +307,7 @@ TEST(Upgrade, AConnectionThatJustBreaksTypesNothingLater) {
   EXPECT_EQ(next.host.resend->take_loss("p1"), ResendStore::Loss::Typing);
 }
 
-TEST(Upgrade, AWriteThatFailsFirstWaitsForTheWordOfTheUpgrade) {
+TEST(Upgrade, AWriteThatFailsBeforeTheWordOfTheUpgradeIsKept) {
   Session session;
   OpenedPane pane = session.open();
   // The brain is gone, but its last words were not read yet.

@@ -155,7 +155,7 @@ TEST(ResendStore, ALossIsToldOnce) {
   EXPECT_EQ(take(store), "lost");
   EXPECT_EQ(store.take_loss("p1"), Paste);
 
-  // Its end could not even be written.
+  // The paste's end could not even be written.
   store.record("p1", 4, "text\x1b[201~", start);
   store.give_up("p1", 4);
   store.record_unrepeatable("p1", 5, start);

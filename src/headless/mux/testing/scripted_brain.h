@@ -35,7 +35,7 @@ class ScriptedBrain {
   /// What the client's connection reads and writes.
   std::shared_ptr<MuxTransport> transport() const;
   /// The client's end of a connection to this brain, which must have said hello.
-  /// Its notices come out of `notices`.
+  /// What it tells its owner comes out of `notices`.
   std::shared_ptr<MuxConnection> connect(ConnectOptions options = {});
   base::Receiver<ConnectionNotice> notices;
 
