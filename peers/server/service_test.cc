@@ -477,21 +477,28 @@ TEST_F(ServiceTest, AnUploadThatBreaksOffLeavesNothing) {
   const corvel::ProvisionTarget target{host_->target(), host_->key(), "main", port_, 1000};
   const string_view body[] = {newer.body};
 
+  // The server reads half of it, and no more while the connection stands.
+  const std::string half = "{ head -c " + std::to_string(newer.body.size() / 2) +
+                           "; while kill -0 $PPID; do sleep 0.05; done; } 2>/dev/null | { " +
+                           std::string(corvel::admin_program()) + "; }";
+  const corvel::RunOnServer run_half = [&](corvel::RemoteCall call) {
+    call.program = half;
+    return run_(call);
+  };
+
   for (const auto& break_off : ways_to_break_off_) {
     std::jthread sending([&] {
-      auto sent = corvel::run_helper_op(run_, target, newer.request, body, gone_.get_token());
+      auto sent = corvel::run_helper_op(run_half, target, newer.request, body, gone_.get_token());
       ASSERT_FALSE(sent);
       EXPECT_TRUE(sent.error().text.ends_with(
           "\nРезультат не подтверждён. Проверьте состояние сервера перед повтором."))
           << sent.error().text;
     });
-    // The server receives it step by step, and stands still in the midst of it.
-    host_->run("until [ -s " + root + "inbox/tmp*/pair/bin/ondrel-gateway ]; do " +
-               "pkill -CONT -x python3; pkill -STOP -x python3; done");
+    host_->run("until [ -s " + root + "inbox/tmp*/pair/bin/ondrel-gateway ]; do sleep 0.05; done");
     break_off();
     sending.join();
     EXPECT_NE(std::system(("pgrep" + our_ssh_).c_str()), 0);
-    host_->run("pkill -CONT -x python3; while pgrep -x python3; do sleep 0.05; done");
+    host_->run("while pgrep -x python3; do sleep 0.05; done");
     EXPECT_EQ(files(), before);
   }
   EXPECT_EQ(send(newer), "");
