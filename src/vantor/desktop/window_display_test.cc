@@ -405,6 +405,8 @@ TEST_F(WindowsWindowTest, AKeyWhoseReleaseWasMissedStillTypes) {
   EXPECT_TRUE(send("38"));
   EXPECT_TRUE(send("39"));
   EXPECT_TRUE(send("38"));
+  // Tests that follow would find them held down.
+  run("xdotool", {"keyup", "38", "keyup", "39"});
 }
 
 TEST_F(WindowsWindowTest, TellsHowFarApartKeysWerePressedWhileItStoodStill) {

@@ -23,7 +23,8 @@ using testing::ElementsAre;
 
 TEST(WindowsDispatcher, RunsWorkOfManyThreadsInOrderWithFewMessages) {
   static WindowsDispatcher* dispatcher = nullptr;
-  static int messages = 0;
+  static int messages;
+  messages = 0;
   WNDCLASSW description{
       .lpfnWndProc = [](HWND hwnd, UINT message, WPARAM wparam, LPARAM lparam) -> LRESULT {
         if (message != run_work_message) return DefWindowProcW(hwnd, message, wparam, lparam);

@@ -14,7 +14,7 @@ inline constexpr int control = 37, shift = 50, alt = 64, alt_gr = 108;
 
 struct SpecialKey {
   const char* name;
-  /// For setxkbmap.
+  /// What setxkbmap is given.
   std::vector<std::string> layout;
   std::vector<int> held;
   int place;
