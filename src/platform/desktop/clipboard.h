@@ -33,7 +33,7 @@ inline constexpr UINT CF_HDROP = 15;
 inline constexpr UINT CF_DIBV5 = 17;
 /// The same number for the same name in the whole process. 0 for an empty one.
 UINT RegisterClipboardFormatW(const char* name);
-/// Of a registered format; 0 for others.
+/// The length of a registered format's name; 0 for other formats.
 int GetClipboardFormatNameW(UINT format, char* name, int size);
 
 // ---- The clipboard ----

@@ -474,7 +474,7 @@ class Connection {
     }
   }
 
-  /// For poll().
+  /// As poll() takes it: -1 without a deadline.
   int ms_until_next_deadline() const {
     Instant next = Instant::max();
     for (const Transfer& transfer : transfers_) next = std::min(next, transfer.deadline);

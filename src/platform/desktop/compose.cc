@@ -3,7 +3,7 @@
 #include <xkbcommon/xkbcommon-keysyms.h>
 
 #include <algorithm>
-#include <clocale>
+#include <cstdlib>
 #include <utility>
 
 #include "base/utf8.h"
@@ -21,15 +21,28 @@ std::string text_of(xkb_compose_state* state) {
   return std::string(text, static_cast<size_t>(std::clamp(size, 0, int{sizeof text} - 1)));
 }
 
+/// An accent and a letter make other characters in Brazil than in France.
+std::string users_locale() {
+  for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
+    const char* value = std::getenv(name);
+    if (!value || !*value) continue;
+    const std::string_view locale = value;
+    if (locale == "C" || locale == "POSIX" || locale.starts_with("C.")) break;
+    return value;
+  }
+  return "en_US.UTF-8";
+}
+
 }  // namespace
 
 /// The table takes some milliseconds: it is read when it is first needed.
 bool Compose::load() {
   if (std::exchange(tried_, true)) return state_ != nullptr;
-  std::string locale = std::setlocale(LC_CTYPE, nullptr);
-  if (locale == "C" || locale == "POSIX" || locale.starts_with("C.")) locale = "en_US.UTF-8";
-  table_.reset(
-      xkb_compose_table_new_from_locale(context_, locale.c_str(), XKB_COMPOSE_COMPILE_NO_FLAGS));
+  for (const std::string& locale : {users_locale(), std::string("en_US.UTF-8")}) {
+    table_.reset(
+        xkb_compose_table_new_from_locale(context_, locale.c_str(), XKB_COMPOSE_COMPILE_NO_FLAGS));
+    if (table_) break;
+  }
   if (!table_) return false;
   state_.reset(xkb_compose_state_new(table_.get(), XKB_COMPOSE_STATE_NO_FLAGS));
   trial_.reset(xkb_compose_state_new(table_.get(), XKB_COMPOSE_STATE_NO_FLAGS));

@@ -10,7 +10,6 @@
 #include "platform/desktop/keyboard_events.h"
 #include "platform/desktop/placement_events.h"
 #include "platform/desktop/pointer_events.h"
-#include "platform/desktop/reminder.h"
 #include "platform/desktop/settings.h"
 #include "platform/desktop/window_record.h"
 #include "platform/desktop/x11.h"
@@ -73,6 +72,8 @@ void property_changed(const XPropertyEvent& event, Batch& batch) {
     if (WindowRef window = find_native(event.window)) frame_changed(window);
   } else if (event.atom == atoms.RESOURCE_MANAGER || event.atom == atoms._XSETTINGS_SETTINGS) {
     batch.settings = true;
+  } else if (event.atom == atoms.XIM_SERVERS) {
+    find_input_method();
   } else if (event.atom == atoms.CORVEL_DROP && event.state == PropertyNewValue) {
     dragged_piece_arrived(event);
   } else if (event.window == x11()->root && event.atom == atoms._NET_WORKAREA) {
@@ -101,12 +102,15 @@ void handle(XEvent& event, Batch& batch) {
   if (event.type == x.monitors_changed || event.type == x.monitors_changed + RRNotify)
     return monitors_changed(event);
   switch (event.type) {
-    case KeyPress:
-    case KeyRelease: key_event(event.xkey); break;
+    case KeyPress: x.last_input = event.xkey.time; [[fallthrough]];
+    case KeyRelease:
+      if (!give_to_input_method(event.xkey)) key_event(event.xkey);
+      break;
     case KeymapNotify: keys_held(event.xkeymap.key_vector); break;
     case FocusIn:
     case FocusOut: focused(event.xfocus, batch); break;
     case GenericEvent: input_event(event.xcookie); break;
+    case DestroyNotify: foreign_window_destroyed(event.xdestroywindow.window); break;
     case Expose:
       if (WindowRef window = find_native(event.xexpose.window))
         window->invalid = window->exposed = true;
@@ -123,6 +127,7 @@ void handle(XEvent& event, Batch& batch) {
     case PropertyNotify: property_changed(event.xproperty, batch); break;
     case SelectionNotify: dragged_data_arrived(event.xselection); break;
     case ClientMessage:
+      if (input_method_tells(event.xclient)) break;
       if (event.xclient.message_type == x.atoms.WM_PROTOCOLS) {
         window_manager_asks(event.xclient);
       } else if (event.xclient.window == x.root) {
@@ -147,18 +152,7 @@ bool read_events() {
     any = true;
     XEvent event;
     XNextEvent(display, &event);
-    // The library greets an input method that has just begun.
-    std::optional<Reminder> reminder;
-    if (event.type == PropertyNotify && event.xproperty.atom == x11()->atoms.XIM_SERVERS)
-      reminder.emplace();
-    // The input method takes the keys that it wants.
-    if (!XFilterEvent(&event, no_xid)) {
-      handle(event, batch);
-    } else if (event.type == KeyPress) {
-      key_taken(event.xkey.window);
-    } else if (event.type == ClientMessage) {
-      input_method_answered();
-    }
+    handle(event, batch);
   }
   if (!any) return false;
   // First the state: a place while maximised isn't the one that the window returns to.
@@ -190,6 +184,7 @@ HRESULT OleInitialize(void*) {
   x.keyboard_changed = open_keyboard();
   open_input_method();
   watch_display_settings();
+  (void)display_settings();  // what changes are compared with
   return S_OK;
 }
 

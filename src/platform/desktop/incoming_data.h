@@ -24,8 +24,8 @@ class IncomingData {
   void drop();
 
   bool comes_in_pieces() const { return in_pieces_; }
-  /// Of the data; items of 32 bits come as `long`, as Xlib has it.
   Atom type() const { return type_; }
+  /// Items of 32 bits come as `long`, as Xlib has it.
   std::string bytes;
 
  private:

@@ -1,11 +1,12 @@
 #include "platform/desktop/input_method.h"
 
 #include <algorithm>
+#include <chrono>
 #include <clocale>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <map>
-#include <memory>
 #include <optional>
 #include <string>
 #include <utility>
@@ -13,17 +14,19 @@
 #include "base/utf16.h"
 #include "base/utf8.h"
 #include "platform/desktop/input_method_events.h"
+#include "platform/desktop/input_method_link.h"
 #include "platform/desktop/keyboard.h"
+#include "platform/desktop/keyboard_events.h"
 #include "platform/desktop/placement.h"
 #include "platform/desktop/queue.h"
-#include "platform/desktop/reminder.h"
 #include "platform/desktop/window_record.h"
 
 namespace platform {
 
+using base::Instant;
+
 struct InputContext {
-  XWindow window = 0;
-  XIC native = nullptr;
+  XWindow window = no_xid;
   /// The input method shows the text so far, at `place`.
   bool shows_itself = false;
   /// On the screen, as the input method was told last.
@@ -37,13 +40,38 @@ struct InputContext {
 
 namespace {
 
-XIM method = nullptr;
-std::map<XWindow, std::unique_ptr<InputContext>> contexts;
-/// While the input method has a key: it would show that only with the next one.
-std::optional<Reminder> key_reminder;
+/// The selection that the input method owns: "@server=fcitx" for "@im=fcitx".
+Atom selection = no_atom;
+XWindow window_with_keyboard = no_xid;
 
-void tell(XWindow window, UINT message, LPARAM flags) {
-  if (WindowRef about = find_native(window)) tell_later(*about, message, 0, flags);
+void hear(InputMethodNews news);
+
+struct InputMethod {
+  XWindow owner;  // of the selection
+  InputMethodLink link{owner, hear};
+  std::map<XWindow, InputContext> contexts;
+  /// What it got and may not have read yet.
+  std::deque<XKeyEvent> keys;
+  std::chrono::milliseconds until_reminder{};
+  Instant reminder = Instant::max();
+};
+std::optional<InputMethod> method;
+
+void remind_in(std::chrono::milliseconds time) {
+  method->until_reminder = time;
+  method->reminder = time < std::chrono::minutes(1) ? Instant::clock::now() + time : Instant::max();
+}
+
+/// For whoever tells it something.
+InputMethodLink& link() {
+  remind_in(std::chrono::milliseconds(100));
+  return method->link;
+}
+
+InputContext* find_context(XWindow window) {
+  if (!method) return nullptr;
+  auto found = method->contexts.find(window);
+  return found == method->contexts.end() ? nullptr : &found->second;
 }
 
 std::string utf8_of(std::u32string_view characters) {
@@ -52,264 +80,167 @@ std::string utf8_of(std::u32string_view characters) {
   return text;
 }
 
-// ---- What the input method calls ----
+// ---- What the input method tells ----
 
-InputContext& context_of(XPointer data) {
-  return *reinterpret_cast<InputContext*>(data);
+void tell(XWindow window, UINT message, LPARAM flags) {
+  if (WindowRef about = find_native(window)) tell_later(*about, message, 0, flags);
 }
 
-/// For the window a composition begins with its first text and not before: the window then tells
-/// where that is, and libX11 would keep a text that comes during this call until the next key.
-void set_composition(InputContext& context, std::u32string text, size_t caret) {
-  bool was_empty = context.composition.empty(), is_empty = text.empty();
-  context.composition = std::move(text);
-  context.caret = caret;
+/// For the window a composition begins with its first text: some begin and end without any.
+void set_composition(InputContext& context, InputMethodNews::Composition now) {
+  const bool was_empty = context.composition.empty(), is_empty = now.text.empty();
+  context.composition = std::move(now.text);
+  context.caret = now.caret;
   if (was_empty && is_empty) return;
   if (was_empty) tell(context.window, WM_IME_STARTCOMPOSITION, 0);
   tell(context.window, WM_IME_COMPOSITION, is_empty ? 0 : GCS_COMPSTR | GCS_CURSORPOS);
   if (is_empty) tell(context.window, WM_IME_ENDCOMPOSITION, 0);
 }
 
-int begin_composition(XIC, XPointer, XPointer) {
-  return -1;  // texts of any length
+void text_finished(XWindow window, std::string text) {
+  queue().notify([window, text = std::move(text)]() mutable {
+    WindowRef about = find_native(window);
+    InputContext* context = find_context(window);
+    if (!about || !context) return;
+    context->result = std::move(text);
+    call_window(*about, WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
+  });
 }
 
-int end_composition(XIC, XPointer data, XPointer) {
-  set_composition(context_of(data), {}, 0);
-  return 0;
-}
-
-std::u32string characters_of(const XIMText& text) {
-  std::u32string characters;
-  if (text.encoding_is_wchar) {
-    const wchar_t* wide = text.string.wide_char;
-    if (wide) characters.assign(wide, wide + text.length);
-    return characters;
-  }
-  std::string_view bytes(text.string.multi_byte ? text.string.multi_byte : "");
-  while (!bytes.empty()) {
-    base::DecodedChar next = base::decode_char(bytes);
-    characters += next.code;
-    bytes.remove_prefix(next.length);
-  }
-  return characters;
-}
-
-int change_composition(XIC, XPointer data, XPointer call) {
-  InputContext& context = context_of(data);
-  const auto& change = *reinterpret_cast<const XIMPreeditDrawCallbackStruct*>(call);
-  std::u32string text = context.composition;
-  auto place = [&](int at) { return std::min(static_cast<size_t>(std::max(at, 0)), text.size()); };
-  size_t first = place(change.chg_first);
-  size_t length = place(change.chg_first + change.chg_length) - first;
-  // Without a string only the look of the text has changed.
-  bool only_look = change.text && change.text->length > 0 && !change.text->string.multi_byte;
-  if (!only_look)
-    text.replace(first, length, change.text ? characters_of(*change.text) : std::u32string());
-  size_t caret = place(change.caret);
-  set_composition(context, std::move(text), caret);
-  return 0;
-}
-
-int move_caret(XIC, XPointer data, XPointer call) {
-  InputContext& context = context_of(data);
-  auto& move = *reinterpret_cast<XIMPreeditCaretCallbackStruct*>(call);
-  if (move.direction == XIMAbsolutePosition) {
-    size_t caret =
-        std::min(static_cast<size_t>(std::max(move.position, 0)), context.composition.size());
-    set_composition(context, context.composition, caret);
-  }
-  move.position = static_cast<int>(context.caret);
-  return 0;
-}
-
-// ---- Contexts ----
-
-/// The window shows the text so far, and hears of its changes.
-XIC context_with_callbacks(InputContext& context) {
-  auto* data = reinterpret_cast<XPointer>(&context);
-  XICCallback begin{data, begin_composition};
-  XICCallback end{data, end_composition};
-  XICCallback change{data, change_composition};
-  XICCallback caret{data, move_caret};
-  XVaNestedList callbacks =
-      XVaCreateNestedList(0, XNPreeditStartCallback, &begin, XNPreeditDoneCallback, &end,
-                          XNPreeditDrawCallback, &change, XNPreeditCaretCallback, &caret, nullptr);
-  XIC native = XCreateIC(method, XNInputStyle, XIMPreeditCallbacks | XIMStatusNothing,
-                         XNClientWindow, context.window, XNFocusWindow, context.window,
-                         XNPreeditAttributes, callbacks, nullptr);
-  XFree(callbacks);
-  return native;
-}
-
-/// The input method shows it, at the caret.
-XIC context_at_a_place(InputContext& context) {
-  // A font has to be named, though today's input methods use their own.
-  static XFontSet font = [] {
-    char** missing = nullptr;
-    int count = 0;
-    char* standard = nullptr;
-    XFontSet fixed = XCreateFontSet(x11()->display, "fixed", &missing, &count, &standard);
-    if (missing) XFreeStringList(missing);
-    return fixed;
-  }();
-  if (!font) return nullptr;
-  XPoint place{0, 0};
-  XVaNestedList attributes =
-      XVaCreateNestedList(0, XNSpotLocation, &place, XNFontSet, font, nullptr);
-  XIC native = XCreateIC(method, XNInputStyle, XIMPreeditPosition | XIMStatusNothing,
-                         XNClientWindow, context.window, XNFocusWindow, context.window,
-                         XNPreeditAttributes, attributes, nullptr);
-  XFree(attributes);
-  return native;
-}
-
-XIC create_context(InputContext& context) {
-  const Reminder reminder(context.window);
-  XIMStyles* styles = nullptr;
-  XGetIMValues(method, XNQueryInputStyle, &styles, nullptr);
-  auto offers = [&](XIMStyle style) {
-    return styles && std::count(styles->supported_styles,
-                                styles->supported_styles + styles->count_styles, style) > 0;
+/// This one and all before it were answered.
+void key_answered(const XKeyEvent& key) {
+  auto& keys = method->keys;
+  auto is_it = [&](const XKeyEvent& given) {
+    return given.time == key.time && given.keycode == key.keycode && given.type == key.type;
   };
-  XIC native = nullptr;
-  if (offers(XIMPreeditCallbacks | XIMStatusNothing)) native = context_with_callbacks(context);
-  context.shows_itself = !native;
-  if (!native && offers(XIMPreeditPosition | XIMStatusNothing))
-    native = context_at_a_place(context);
-  if (styles) XFree(styles);
-  if (native) return native;
-  return XCreateIC(method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow,
-                   context.window, XNFocusWindow, context.window, nullptr);
+  auto found = std::ranges::find_if(keys, is_it);
+  if (found != keys.end()) keys.erase(keys.begin(), found + 1);
 }
 
-InputContext* input_context(XWindow window) {
-  if (!method) return nullptr;
-  std::unique_ptr<InputContext>& context = contexts[window];
-  if (context) return context.get();
-  context = std::make_unique<InputContext>();
-  context->window = window;
-  context->native = create_context(*context);
-  if (context->native) return context.get();
-  contexts.erase(window);
-  return nullptr;
+void hear(InputMethodNews news) {
+  if (!find_native(news.window)) return;
+  if (auto* key = std::get_if<InputMethodNews::Key>(&news.what)) {
+    key_answered(key->event);
+    return key_event(key->event);
+  }
+  InputContext& context = method->contexts[news.window];
+  if (auto* ready = std::get_if<InputMethodNews::Ready>(&news.what)) {
+    context.window = news.window;
+    context.shows_itself = ready->shows_composition;
+    return;
+  }
+  method->keys.clear();
+  if (auto* composition = std::get_if<InputMethodNews::Composition>(&news.what)) {
+    set_composition(context, std::move(*composition));
+  } else if (auto* text = std::get_if<InputMethodNews::Text>(&news.what)) {
+    text_finished(news.window, std::move(text->text));
+  }
 }
 
-// ---- The method itself ----
-
-void method_ended(XIM, XPointer, XPointer) {
-  // The library has destroyed all that belonged to it. Another may start.
-  method = nullptr;
-  key_reminder.reset();
-  for (auto& [window, context] : contexts) set_composition(*context, {}, 0);
-  contexts.clear();
-  open_input_method();
-}
-
-void method_started(::Display* display, XPointer, XPointer) {
-  if (method) return;
-  method = XOpenIM(display, nullptr, nullptr, nullptr);
+void end_method() {
   if (!method) return;
-  XUnregisterIMInstantiateCallback(display, nullptr, nullptr, nullptr, method_started, nullptr);
-  XIMCallback ended{nullptr, reinterpret_cast<XIMProc>(method_ended)};
-  XSetIMValues(method, XNDestroyCallback, &ended, nullptr);
-  for (const WindowRef& window : all_windows()) {
-    if (window->native && window->handle == GetActiveWindow())
-      set_input_context_focus(window->native, true);
+  const auto contexts = std::move(method->contexts);
+  const auto keys = std::move(method->keys);
+  method.reset();
+  for (const auto& [native, context] : contexts) {
+    if (context.composition.empty()) continue;
+    tell(native, WM_IME_COMPOSITION, 0);
+    tell(native, WM_IME_ENDCOMPOSITION, 0);
+  }
+  for (const XKeyEvent& key : keys) {
+    if (find_native(key.window)) key_event(key);
   }
 }
 
 }  // namespace
 
+// ---- The method itself ----
+
 void open_input_method() {
   const char* modifiers = std::getenv("XMODIFIERS");
-  std::string_view name = modifiers ? modifiers : "";
-  // The library's own method only joins dead keys, which our keyboard does as well.
-  if (!name.contains("@im=") || name.ends_with("@im=none") || name.ends_with("@im=")) return;
-  // Texts come in the encoding of the locale, which has to be UTF-8 then.
+  std::string name = modifiers ? modifiers : "";
+  const size_t begin = name.find("@im=");
+  if (begin == std::string::npos) return;
+  name.erase(0, begin + 4);
+  name.resize(std::min(name.size(), name.find('@')));
+  if (name.empty() || name == "none") return;
+  // libX11 only reads all kinds of texts where the locale is UTF-8.
   std::string_view locale = std::setlocale(LC_CTYPE, nullptr);
   if (locale == "C" || locale == "POSIX") std::setlocale(LC_CTYPE, "");
   if (MB_CUR_MAX == 1) std::setlocale(LC_CTYPE, "C.UTF-8");
-  if (!XSupportsLocale() || !XSetLocaleModifiers("")) return;
-  const Reminder reminder;
-  XRegisterIMInstantiateCallback(x11()->display, nullptr, nullptr, nullptr, method_started,
-                                 nullptr);
-}
-
-/// If it has died, its library must hear of it before it's asked anything.
-static void notice_end() {
-  if (method) XSync(x11()->display, false);
-  if (method) read_events();
+  selection = XInternAtom(x11()->display, ("@server=" + name).c_str(), false);
+  find_input_method();
 }
 
 void close_input_method() {
-  notice_end();
-  if (!method) return;
-  const Reminder reminder;
-  for (auto& [window, context] : contexts) XDestroyIC(context->native);
-  contexts.clear();
-  XCloseIM(std::exchange(method, nullptr));
+  selection = no_atom;
+  method.reset();
+}
+
+void find_input_method() {
+  if (!selection) return;
+  ::Display* display = x11()->display;
+  const XWindow owner = XGetSelectionOwner(display, selection);
+  if (method && method->owner == owner) return;
+  end_method();
+  if (!owner) return;
+  XSelectInput(display, owner, StructureNotifyMask);
+  // From here on its end is told.
+  if (XGetSelectionOwner(display, selection) != owner) return;
+  method.emplace(owner);
+  if (window_with_keyboard) link().set_focus(window_with_keyboard, true);
+}
+
+void foreign_window_destroyed(XWindow window) {
+  if (!method || method->owner != window) return;
+  end_method();
+  find_input_method();
+}
+
+bool input_method_tells(const XClientMessageEvent& message) {
+  if (!method || !method->link.take(message)) return false;
+  remind_in(std::chrono::milliseconds(100));
+  return true;
+}
+
+void remind_input_method() {
+  if (!method || Instant::clock::now() < method->reminder) return;
+  X11& x = *x11();
+  XConvertSelection(x.display, selection, selection, no_atom, x.root, CurrentTime);
+  XFlush(x.display);
+  remind_in(2 * method->until_reminder);
+}
+
+std::optional<Instant> next_reminder() {
+  if (!method || method->reminder == Instant::max()) return std::nullopt;
+  return method->reminder;
 }
 
 void set_input_context_focus(XWindow window, bool focused) {
-  InputContext* context = input_context(window);
-  if (!context) return;
-  focused ? XSetICFocus(context->native) : XUnsetICFocus(context->native);
+  window_with_keyboard = focused ? window : no_xid;
+  if (method) link().set_focus(window, focused);
 }
 
 void forget_input_context(XWindow window) {
-  notice_end();
-  auto found = contexts.find(window);
-  if (found == contexts.end()) return;
-  const Reminder reminder(window);
-  XDestroyIC(found->second->native);
-  contexts.erase(found);
+  if (window == window_with_keyboard) window_with_keyboard = no_xid;
+  if (!method) return;
+  method->contexts.erase(window);
+  link().forget(window);
 }
 
-void key_taken(XWindow window) {
-  key_reminder.emplace();
-  auto found = contexts.find(window);
-  if (found != contexts.end() && found->second->shows_itself)
-    tell(window, WM_IME_STARTCOMPOSITION, 0);
-}
-
-void input_method_answered() {
-  key_reminder.reset();
-}
-
-void text_committed(const XKeyEvent& event) {
-  auto found = contexts.find(event.window);
-  if (found == contexts.end()) return;
-  XKeyEvent key = event;
-  std::string text(256, '\0');
-  KeySym symbol;
-  int status = 0;
-  auto read = [&] {
-    return Xutf8LookupString(found->second->native, &key, text.data(),
-                             static_cast<int>(text.size()), &symbol, &status);
-  };
-  int size = read();
-  if (status == XBufferOverflow) {
-    text.resize(static_cast<size_t>(size));
-    size = read();
-  }
-  if (status != XLookupChars && status != XLookupBoth) return;
-  text.resize(static_cast<size_t>(size));
-  queue().notify([window = event.window, text = std::move(text)]() mutable {
-    WindowRef about = find_native(window);
-    auto found = contexts.find(window);
-    if (!about || found == contexts.end()) return;
-    found->second->result = std::move(text);
-    call_window(*about, WM_IME_COMPOSITION, 0, GCS_RESULTSTR);
-  });
+bool give_to_input_method(const XKeyEvent& key) {
+  InputContext* context = find_context(key.window);
+  if (!context || !link().give_key(key)) return false;
+  method->keys.push_back(key);
+  // It may open its list of words, and wants to know where.
+  if (key.type == KeyPress && context->shows_itself) tell(key.window, WM_IME_STARTCOMPOSITION, 0);
+  return true;
 }
 
 // ---- Calls ----
 
 HIMC ImmGetContext(HWND window) {
-  unsigned long native = native_window(window);
-  auto found = contexts.find(native);
-  return found == contexts.end() ? nullptr : found->second.get();
+  return find_context(native_window(window));
 }
 
 BOOL ImmReleaseContext(HWND, HIMC) {
@@ -328,15 +259,12 @@ LONG ImmGetCompositionStringW(HIMC context, DWORD what, void* buffer, DWORD size
 
 BOOL ImmSetCompositionWindow(HIMC context, const COMPOSITIONFORM* form) {
   if (!context) return false;
-  // Telling it waits for the input method, and windows tell it more often than it changes.
+  // Windows tell it more often than it changes.
   POINT on_screen = form->ptCurrentPos;
   if (WindowRef window = find_native(context->window)) ClientToScreen(window->handle, &on_screen);
   if (std::exchange(context->place, on_screen) == on_screen) return true;
-  XPoint place{static_cast<short>(form->ptCurrentPos.x), static_cast<short>(form->ptCurrentPos.y)};
-  XVaNestedList attributes = XVaCreateNestedList(0, XNSpotLocation, &place, nullptr);
-  const Reminder reminder(context->window);
-  XSetICValues(context->native, XNPreeditAttributes, attributes, nullptr);
-  XFree(attributes);
+  link().set_place(context->window, {static_cast<short>(form->ptCurrentPos.x),
+                                     static_cast<short>(form->ptCurrentPos.y)});
   return true;
 }
 

@@ -1,16 +1,13 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <random>
 
 #include "platform/desktop/input_method.h"
+#include "platform/desktop/input_method_link.h"
 #include "platform/desktop/robot/robot.h"
 #include "platform/desktop/robot/test_window.h"
 #include "testing/temp_folder.h"
-
-// libX11 forgets some memory when an input method dies.
-extern "C" const char* __lsan_default_suppressions() {
-  return "leak:libX11";
-}
 
 namespace platform {
 namespace {
@@ -22,15 +19,33 @@ using robot::wait;
 // Read when the first window is made, whichever test does that.
 const int environment = setenv("XMODIFIERS", "@im=fcitx", true);
 
-TEST(InputMethod, ComposesInTheWindow) {
+/// Writes Korean, once Control and the space bar have turned it on.
+struct Fcitx {
+  Fcitx() {
+    run("mkdir", {"-p", home / "fcitx5/conf"});
+    testing::write_file(home / "fcitx5/conf/xim.conf", "UseOnTheSpot=True\n");
+    testing::write_file(home / "fcitx5/profile",
+                        "[Groups/0]\nName=Default\nDefault Layout=us\nDefaultIM=hangul\n"
+                        "[Groups/0/Items/0]\nName=keyboard-us\n[Groups/0/Items/1]\nName=hangul\n"
+                        "[GroupOrder]\n0=Default\n");
+    start();
+  }
+  void start() {
+    program.emplace("dbus-run-session", std::vector<std::string>{"--", "fcitx5"},
+                    std::vector{"HOME=" + home.path(), "XDG_CONFIG_HOME=" + home.path(),
+                                "XDG_RUNTIME_DIR=" + home.path()});
+  }
+
   testing::TempFolder home;
+  std::optional<robot::Running> program;
+};
+
+bool wait_for_context(const TestWindow& window) {
+  return wait([&] { return ImmGetContext(window.handle) != nullptr; }, std::chrono::seconds(30));
+}
+
+TEST(InputMethod, ComposesInTheWindow) {
   ASSERT_EQ(environment, 0);
-  run("mkdir", {"-p", home / "fcitx5/conf"});
-  testing::write_file(home / "fcitx5/conf/xim.conf", "UseOnTheSpot=True\n");
-  testing::write_file(home / "fcitx5/profile",
-                      "[Groups/0]\nName=Default\nDefault Layout=us\nDefaultIM=hangul\n"
-                      "[Groups/0/Items/0]\nName=keyboard-us\n[Groups/0/Items/1]\nName=hangul\n"
-                      "[GroupOrder]\n0=Default\n");
   std::string composed, result;
   LONG caret = -1;
   TestWindow window;
@@ -56,12 +71,8 @@ TEST(InputMethod, ComposesInTheWindow) {
     return 0;
   };
   ASSERT_TRUE(window.wait_for_keyboard());
-  std::optional<robot::Running> fcitx;
-  fcitx.emplace("dbus-run-session", std::vector<std::string>{"--", "fcitx5"},
-                std::vector{"HOME=" + home.path(), "XDG_CONFIG_HOME=" + home.path(),
-                            "XDG_RUNTIME_DIR=" + home.path()});
-  ASSERT_TRUE(
-      wait([&] { return ImmGetContext(window.handle) != nullptr; }, std::chrono::seconds(30)));
+  Fcitx fcitx;
+  ASSERT_TRUE(wait_for_context(window));
   settle();
 
   // Control and the space bar turn it on, or off again. Before it's ready it hands the letter back.
@@ -90,12 +101,96 @@ TEST(InputMethod, ComposesInTheWindow) {
   run("xdotool", {"key", "27"});
   EXPECT_TRUE(wait([&] { return composed == "ㄱ"; }));
   window.seen.clear();
-  fcitx.reset();
+  fcitx.program.reset();
   EXPECT_TRUE(wait([&] { return ImmGetContext(window.handle) == nullptr; }));
   EXPECT_TRUE(wait([&] { return composed.empty() && window.got(WM_IME_ENDCOMPOSITION); }));
   window.seen.clear();
   run("xdotool", {"key", "38"});
   EXPECT_TRUE(wait([&] { return window.got(WM_KEYDOWN); }));
+}
+
+TEST(InputMethod, NoWindowWaitsForIt) {
+  Fcitx fcitx;
+  TestWindow window;
+  ASSERT_TRUE(window.wait_for_keyboard());
+  ASSERT_TRUE(wait_for_context(window));
+  settle();
+
+  // It hangs, and windows come, go and tell it things.
+  fcitx.program->pause();
+  window.seen.clear();
+  run("xdotool", {"key", "38"});  // a
+  COMPOSITIONFORM place{.dwStyle = CFS_POINT, .ptCurrentPos = {7, 7}};
+  EXPECT_TRUE(ImmSetCompositionWindow(ImmGetContext(window.handle), &place));
+  {
+    TestWindow other;
+    EXPECT_TRUE(other.wait_for_keyboard());
+  }
+  EXPECT_TRUE(window.wait_for_keyboard());
+  EXPECT_FALSE(window.got(WM_KEYDOWN));
+  fcitx.program->go_on();
+  EXPECT_TRUE(wait([&] { return window.got(WM_KEYDOWN); })) << "the key comes late, but it comes";
+
+  // It dies without a word, and another one starts.
+  fcitx.program->pause();
+  window.seen.clear();
+  run("xdotool", {"key", "38", "key", "39"});
+  settle();
+  EXPECT_FALSE(window.got(WM_KEYDOWN));
+  fcitx.program.reset();
+  EXPECT_TRUE(wait([&] { return window.count(WM_KEYUP) == 2; })) << "no key is lost";
+  EXPECT_EQ(ImmGetContext(window.handle), nullptr);
+  fcitx.start();
+  EXPECT_TRUE(wait_for_context(window));
+}
+
+TEST(InputMethod, MaySayWhatItLikes) {
+  TestWindow window;
+  const XWindow native = native_window(window.handle);
+  OwnConnection other;
+  const XWindow server = XCreateSimpleWindow(
+      other, DefaultRootWindow(static_cast<::Display*>(other)), 0, 0, 1, 1, 0, 0, 0);
+  XSync(other, false);
+  size_t told = 0;
+  InputMethodLink link(server, [&](const InputMethodNews&) { ++told; });
+  link.set_focus(native, true);
+  XSync(x11()->display, false);
+  XEvent greeting;
+  XNextEvent(other, &greeting);
+
+  XClientMessageEvent message{};
+  message.window = static_cast<XWindow>(greeting.xclient.data.l[0]);
+  message.message_type = XInternAtom(x11()->display, "_XIM_PROTOCOL", false);
+  auto say = [&](std::string bytes) {
+    if (bytes.size() <= sizeof message.data.b) {
+      message.format = 8;
+      bytes.resize(sizeof message.data.b);
+      std::ranges::copy(bytes, message.data.b);
+    } else {
+      message.format = 32;
+      message.data.l[0] = static_cast<long>(bytes.size());
+      message.data.l[1] = XA_WM_NAME;
+      XChangeProperty(x11()->display, message.window, XA_WM_NAME, XA_STRING, 8, PropModeAppend,
+                      reinterpret_cast<const unsigned char*>(bytes.data()),
+                      static_cast<int>(bytes.size()));
+    }
+    EXPECT_TRUE(link.take(message));
+  };
+  say({45, 0, 0, 0});              // its styles: none
+  say({51, 0, 1, 0, 1, 0, 1, 0});  // the window is its number 1
+  EXPECT_EQ(told, 1u);
+
+  std::mt19937 random(1);
+  for (int i = 0; i < 20'000; ++i) {
+    std::string bytes(4 + random() % 60, '\0');
+    for (char& byte : bytes) byte = static_cast<char>(random() % 3 ? random() % 4 : random());
+    constexpr char kinds[] = {20, 31, 34, 37, 39, 45, 51, 60, 61, 63, 73, 75, 76, 78};
+    bytes[0] = kinds[random() % std::size(kinds)];
+    if (bytes.size() >= 8) bytes.replace(4, 4, std::string{1, 0, 1, 0});
+    say(bytes);
+    if (i % 16 == 0) link.set_place(native, {1, 2});
+  }
+  EXPECT_GT(told, 1000u);
 }
 
 }  // namespace

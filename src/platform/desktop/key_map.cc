@@ -46,7 +46,7 @@ constexpr WORD code_of(char32_t character) {
   return 0;
 }
 
-/// For keys whose own code another key has taken.
+/// What keys get whose own code another key has taken.
 constexpr WORD spare_codes[] = {VK_OEM_8,     VK_OEM_3,     VK_OEM_1,      VK_OEM_7,  VK_OEM_4,
                                 VK_OEM_6,     VK_OEM_5,     VK_OEM_102,    VK_OEM_2,  VK_OEM_PLUS,
                                 VK_OEM_COMMA, VK_OEM_MINUS, VK_OEM_PERIOD, VK_ABNT_C1};

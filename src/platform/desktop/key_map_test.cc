@@ -46,7 +46,7 @@ TEST(KeyMap, GivesKeysTheCodesOfTheirLatinLetters) {
       {"fr,ru", "", 1, q_in_us, 'A'},
       {"gr,de", "", 0, z_in_us, 'Y'},
       {"us,ru", "dvorak,", 1, r_in_us, 'P'},
-      // For the left hand alone.
+      // A layout for the left hand alone.
       {"us", "dvorak-l", 0, four_in_us, 'P'},
       {"us", "dvorak-l", 0, slash_in_us, '9'},
   };

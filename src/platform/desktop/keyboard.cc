@@ -10,7 +10,6 @@
 #include "base/utf16.h"
 #include "base/utf8.h"
 #include "platform/desktop/compose.h"
-#include "platform/desktop/input_method_events.h"
 #include "platform/desktop/key_map.h"
 #include "platform/desktop/keyboard_events.h"
 #include "platform/desktop/layout_names.h"
@@ -243,11 +242,6 @@ void close_keyboard() {
 void key_event(const XKeyEvent& event) {
   if (!keyboard) return;
   keyboard->pointer_modifiers.reset();
-  if (event.type == KeyPress) x11()->last_input = event.time;
-  if (event.keycode == 0) {
-    text_committed(event);
-    return;
-  }
   const KeyMap* keys = key_map();
   if (!keys) return;
   Key key{.event = event, .layout = keyboard->next_layout};

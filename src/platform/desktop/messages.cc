@@ -7,6 +7,7 @@
 #include <map>
 
 #include "base/fatal.h"
+#include "platform/desktop/input_method_events.h"
 #include "platform/desktop/keyboard_events.h"
 #include "platform/desktop/queue.h"
 #include "platform/desktop/window_record.h"
@@ -38,8 +39,8 @@ std::optional<MSG> due_timer() {
   return std::nullopt;
 }
 
-std::optional<Instant> next_timer() {
-  std::optional<Instant> next;
+std::optional<Instant> next_turn() {
+  std::optional<Instant> next = next_reminder();
   for (auto& [name, timer] : timers) next = std::min(next.value_or(timer.next), timer.next);
   return next;
 }
@@ -61,7 +62,7 @@ std::optional<MSG> wanted_paint() {
 void wait_for_news() {
   pollfd entries[] = {{queue().wake_flag().descriptor().number(), POLLIN, 0},
                       {x11() ? ConnectionNumber(x11()->display) : -1, POLLIN, 0}};
-  poll(entries, 2, poll_timeout(next_timer()));
+  poll(entries, std::size(entries), poll_timeout(next_turn()));
   queue().wake_flag().take();
 }
 
@@ -89,6 +90,7 @@ MSG next_message() {
     last_quiet = Instant::clock::now();
     // A notice may have led to more.
     if (read_events()) continue;
+    remind_input_method();
     if (std::optional<MSG> message = due_timer()) return *message;
     if (std::optional<MSG> message = wanted_paint()) return *message;
     wait_for_news();

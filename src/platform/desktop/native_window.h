@@ -13,7 +13,8 @@ void destroy_native_window(unsigned long native);
 void set_native_title(unsigned long native, std::string_view title);
 void set_native_class(unsigned long native, const std::string& id);
 
-/// Which frame and buttons the window has, and how small and large it may get.
+/// Tells the window manager which frame and buttons the window has, and how small and large it may
+/// get.
 void set_frame_hints(const WindowRecord& window);
 void set_size_hints(const WindowRecord& window, POINT smallest);
 

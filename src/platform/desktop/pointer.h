@@ -70,7 +70,7 @@ BOOL GetGUIThreadInfo(DWORD thread, GUITHREADINFO* info);
 
 inline constexpr int PT_TOUCH = 2;
 inline constexpr int PT_MOUSE = 4;
-/// Of the pointer whose message is being handled.
+/// Knows only the pointer whose message is being handled.
 BOOL GetPointerType(DWORD pointer, int* type);
 
 using HCURSOR = struct CursorImage*;

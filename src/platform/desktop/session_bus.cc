@@ -22,7 +22,7 @@ class Services {
     profiles_ =
         open("org.freedesktop.UPower.PowerProfiles", "/org/freedesktop/UPower/PowerProfiles",
              "org.freedesktop.UPower.PowerProfiles");
-    // Its name in older systems.
+    // The same service as older systems call it.
     old_profiles_ =
         open("net.hadess.PowerProfiles", "/net/hadess/PowerProfiles", "net.hadess.PowerProfiles");
     tell();
