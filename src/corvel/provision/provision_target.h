@@ -30,7 +30,7 @@ struct ProvisionTarget {
   /// The owner of the service, once a probe has confirmed it.
   std::optional<uint32_t> uid;
 };
-/// Of a saved profile, whose owner is confirmed.
+/// The target of a saved profile, whose owner is confirmed.
 ProvisionTarget provision_target(const headless::profile::Address& route);
 
 /// Who the account is, on what machine, and what is installed there. Changes nothing.

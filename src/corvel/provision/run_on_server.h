@@ -21,7 +21,7 @@ namespace corvel {
 struct RemoteCall {
   const SshTarget& target;
   const HostKey& key;
-  /// For the server's shell; see server_programs.h.
+  /// A command for the server's shell; see server_programs.h.
   std::string_view program;
   std::string_view request;
   std::chrono::seconds patience;

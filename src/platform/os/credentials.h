@@ -32,7 +32,7 @@ BOOL CredReadW(const char* target, DWORD type, DWORD flags, CREDENTIALW** creden
 /// Creates the entry or replaces it.
 BOOL CredWriteW(const CREDENTIALW* credential, DWORD flags);
 BOOL CredDeleteW(const char* target, DWORD type, DWORD flags);
-/// For what CredReadW() gave.
+/// Frees what CredReadW() gave.
 void CredFree(CREDENTIALW* credential);
 
 }  // namespace platform

@@ -37,7 +37,7 @@ struct PipeReader::State {
 
   const Wake ended;
   const Canceller canceller;
-  // Of the thread, until it is joined.
+  // The thread's own, until it is joined.
   std::optional<Pipe> pipe;
   ByteSink sink;
   Result<> result;

@@ -34,7 +34,7 @@ class PseudoTerminal : public Process {
   base::Result<> write_all(std::string_view bytes) const { return stream_.write_all(bytes); }
   /// Calls off a read or write that waits, and every later one.
   Canceller canceller() const { return stream_.canceller(); }
-  /// For waiting with a deadline (wait.h).
+  /// Lets wait_for() wait with a deadline.
   const Descriptor& descriptor() const { return stream_.descriptor(); }
 
   /// Tells the program, too.

@@ -28,7 +28,7 @@ class Secret {
   Secret copy() const { return Secret(std::string_view(text_)); }
 
   std::string_view text() const { return text_; }
-  /// For who needs the object itself.
+  /// The same for who needs a std::string.
   const std::string& string() const { return text_; }
   bool empty() const { return text_.empty(); }
   void clear() { wipe(text_); }

@@ -45,7 +45,7 @@ class Socket {
   base::Result<size_t> read(std::span<char> buffer) const;
   /// May take fewer bytes than given.
   base::Result<size_t> write(std::string_view bytes) const;
-  /// For blocking sockets.
+  /// Writes everything, on a blocking socket.
   base::Result<> write_all(std::string_view bytes) const;
 
   enum class Ways { Sending, Both };
