@@ -107,9 +107,7 @@ bool Relay::wait() {
 }  // namespace
 
 bool InputWatch::sees_input(std::string_view bytes) {
-  constexpr std::array kinds_of_input = {mux_proto::kind_of<mux_proto::Input>(),
-                                         mux_proto::kind_of<mux_proto::Text>(),
-                                         mux_proto::kind_of<mux_proto::Control>()};
+  constexpr uint8_t request = mux_proto::kind_of<mux_proto::Control>();
   bool has_input = false;
   while (!bytes.empty()) {
     if (body_left_ == 0) {
@@ -120,7 +118,10 @@ bool InputWatch::sees_input(std::string_view bytes) {
       if (!frame) break;
       header_.clear();
       body_left_ = frame->length;
-      is_input_ = std::ranges::find(kinds_of_input, frame->kind) != kinds_of_input.end();
+      is_input_ = frame->kind == mux_proto::kind_of<mux_proto::Input>() ||
+                  frame->kind == mux_proto::kind_of<mux_proto::Text>() ||
+                  (frame->kind == request && has_asked_);
+      has_asked_ |= frame->kind == request;
     } else {
       const size_t count = std::min(body_left_, bytes.size());
       bytes.remove_prefix(count);

@@ -11,8 +11,9 @@
 
 namespace gateway {
 
-/// Tells when the client types or asks the brain for something, from its bytes, which come in
-/// pieces of any size.
+/// Tells when somebody types or asks the brain for something, from the client's bytes, which come
+/// in pieces of any size. With its first request the client only asks what there is: it does that
+/// by itself, each time that it comes back.
 class InputWatch {
  public:
   /// Is there any in this piece?
@@ -22,6 +23,7 @@ class InputWatch {
   std::string header_;
   size_t body_left_ = 0;
   bool is_input_ = false;
+  bool has_asked_ = false;
 };
 
 /// Carries all bytes both ways, until one side ends, which ends the other, or `stop` is set. Notes

@@ -48,10 +48,10 @@ TEST(InputWatch, KnowsWhatAPersonDoesHoweverTheBytesAreCut) {
     Message message;
     bool is_input;
   };
-  const Case cases[] = {{Input{1, "ls"}, true}, {Ping{"!!!!!!!!!!"}, false},
-                        {Credit{100}, false},   {Text{2, 0, "a"}, true},
-                        {Resize{}, false},      {Pong{}, false},
-                        {Control{"{}"}, true},  {Resume{}, false}};
+  const Case cases[] = {
+      {Control{"{}"}, false}, {Input{1, "ls"}, true},  {Ping{"!!!!!!!!!!"}, false},
+      {Credit{100}, false},   {Text{2, 0, "a"}, true}, {Resize{}, false},
+      {Pong{}, false},        {Control{"{}"}, true},   {Resume{}, false}};
   for (size_t piece : {1, 4, 9, 10, 1000}) {
     InputWatch watch;
     for (const Case& c : cases) {
