@@ -78,7 +78,8 @@ struct House {
 
   const Options options;
   const platform::TlsIdentity identity;
-  /// By anybody, or the gateway's start.
+  /// By anybody, or what the owner has last changed: an invitation doesn't outlive the gateway. At
+  /// first its start.
   std::atomic<base::Instant> last_input = base::Instant::clock::now();
 
   std::mutex lock;

@@ -439,6 +439,7 @@ std::optional<std::string> OwnerDesk::answer_new(std::string_view text,
   if (request->instance != before.server.instance) return std::nullopt;
   if (!is_look && (request->boot != boot_ || request->revision != house_.revision))
     return std::nullopt;
+  if (!is_look) house_.last_input = base::Instant::clock::now();
   if (request->version == 2 && is_only_in_version_3(request->action)) return std::nullopt;
 
   Work work(*this, held);
@@ -457,6 +458,7 @@ std::optional<std::string> OwnerDesk::answer_old(std::string_view text,
   const bool is_look = std::holds_alternative<owner::ReadSnapshot>(request->action);
   if (request->instance != snapshot(mux).server.instance) return std::nullopt;
   if (!is_look && request->boot != boot_) return std::nullopt;
+  if (!is_look) house_.last_input = base::Instant::clock::now();
 
   Work work(*this, held);
   owner::ResponseV1 reply{.version = 1};

@@ -119,6 +119,14 @@ TEST_F(OwnerTest, ADeviceComesWithTheSharedInvitationAndStaysAsLongAsTheOwnerWan
   EXPECT_TRUE(reply.snapshot.devices.empty());
 }
 
+TEST_F(OwnerTest, WhatTheOwnerChangesHoldsUpdatesOff) {
+  const base::Instant start = gateway->last_input();
+  ASSERT_TRUE(ask(owner::ReadSnapshot()));
+  EXPECT_EQ(gateway->last_input(), start);
+  ASSERT_TRUE(ask(owner::SetServerPrefs{}));
+  EXPECT_GT(gateway->last_input(), start);
+}
+
 TEST_F(OwnerTest, AMachineIsTrustedAndGetsABrain) {
   owner::Target target{"Build", "build.test", "ci", 22, "main", ""};
   const uint64_t revision = reply.snapshot.revision;
