@@ -190,9 +190,9 @@ void obey(Gateway& gateway, std::string_view order) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  platform::set_up_process();
   const std::string_view first = argc > 1 ? argv[1] : "";
   if (first == "update") return gateway::run_update({argv + 2, argv + argc});
+  platform::set_up_process();
   if (first == "unpack" && argc == 4) return gateway::unpack_release(argv[2], argv[3]);
   const std::string_view order = argc == 2 ? first : "";
   if (order == "owner") return ask_as_owner();

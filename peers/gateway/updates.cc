@@ -3,10 +3,12 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
 #include <sys/utsname.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <iostream>
 #include <iterator>
+#include <vector>
 
 #include "base/json/record.h"
 #include "headless/release/archive.h"
@@ -23,13 +25,15 @@ using base::Result;
 
 // ---- When ----
 
-/// As a unit of its own, which lives on while the gateway is started again.
+/// As a unit of its own, which lives on while the gateway is started again. Killed or half-way, it
+/// is started again, too: there may be no gateway then.
 static Result<> start_update(const Updates::Options& options, bool may_install) {
   platform::Command command{
       .program = "/usr/bin/systemd-run",
-      .arguments = {"--user", "--quiet", "--collect", "--description=Updates of ondrel Headless",
-                    TRY(platform::program_path()), "update", options.instance,
-                    std::to_string(options.port)},
+      .arguments = {"--user", "--quiet", "--collect", "--property=Restart=on-failure",
+                    "--property=RestartSec=5", "--property=RestartPreventExitStatus=1",
+                    "--description=Updates of ondrel Headless", TRY(platform::program_path()),
+                    "update", options.instance, std::to_string(options.port)},
       .error = platform::Stream::Inherited};
   if (may_install) command.arguments.push_back(std::to_string(options.quiet_time.count()));
   platform::Child starting = TRY(platform::start_child(command));
@@ -76,13 +80,11 @@ Updates::~Updates() {
 // ---- How ----
 
 int run_update(std::span<char*> arguments) {
-  platform::Command command{.program = "/usr/bin/python3",
-                            .arguments = {"-I", "-S", "-B", "-c", update_text},
-                            .output = platform::Stream::Inherited,
-                            .error = platform::Stream::Inherited};
-  command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
-  auto python = platform::start_child(command);
-  return python ? python->wait().value_or(1) : 1;
+  std::vector<const char*> command{"/usr/bin/python3", "-I", "-S", "-B", "-c", update_text};
+  command.insert(command.end(), arguments.begin(), arguments.end());
+  command.push_back(nullptr);
+  execv(command[0], const_cast<char**>(command.data()));
+  return 1;
 }
 
 namespace {

@@ -42,7 +42,7 @@ class Updates {
 
 // ---- Orders of the program that installs releases. They give exit codes. ----
 
-/// Runs it: for an instance, its port, and maybe the seconds for which nobody may have typed.
+/// Becomes it: for an instance, its port, and maybe the seconds for which nobody may have typed.
 int run_update(std::span<char*> arguments);
 
 /// Puts the two programs of a release into a folder, if the right key has signed them, and prints

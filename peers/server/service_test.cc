@@ -455,6 +455,10 @@ TEST_F(ServiceTest, KeepsItsVersionWhereANewerOneIsForgedOrDoesNotWork) {
   for (const Case& c : cases) {
     const std::string& version = c.release.signed_files.version;
     host_->run("rm -f " + root + "update.log");
+    if (&c.release == &broken) {  // killed while no gateway runs, it begins anew
+      host_->run("(until grep -q checking " + root + "update-state && ! pidof ondrel-gateway; " +
+                 "do :; done; pkill -KILL -x python3) >/dev/null 2>&1 &");
+    }
     ASSERT_EQ(send(deliver("stage", c.release)), "");
     EXPECT_EQ(outcome(version), version + " is not installed: " + c.outcome + "\n");
     inspect();

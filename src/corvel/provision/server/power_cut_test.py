@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 # Cuts the power after each file operation of an installation, a delivery, an update and a boot
-# recovery, and looks at what the next start finds. The pieces run here as they are; only the service manager and
-# the way to the home folder, which has to be safe from "/" on, are this test's own.
-import hashlib, json, os, shutil, sys, tempfile, types, unittest
+# recovery, and looks at what the next start finds. The pieces run here as they are; only the service
+# manager and the way to the home folder, which has to be safe from "/" on, are this test's own.
+import errno, hashlib, json, os, shutil, sys, tempfile, types, unittest
 
 HERE = os.path.dirname(os.path.abspath(__file__))
 OLD, NEW, NONCE = "a" * 64, "b" * 64, "c" * 64
@@ -61,18 +61,22 @@ def listing(folder):
     return sorted(found)
 
 
-def attempt(work, operations=None):
-    """Runs it in a process of its own, which the power cut ends after so many operations."""
+def attempt(work, operations=None, disk_fills=False):
+    """Runs it in a process of its own, which the power cut ends after so many operations. Or from then
+    on there is no room for anything new."""
     child = os.fork()
     if child == 0:
-        done = 0
+        done, real_open, makers = 0, os.open, (os.mkdir, os.symlink)
 
         def counted(function):
             def call(*arguments, **options):
                 nonlocal done
+                is_new = function in makers or function == real_open and arguments[1] & os.O_CREAT
+                if disk_fills and is_new and done >= operations:
+                    raise OSError(errno.ENOSPC, "the disk is full")
                 result = function(*arguments, **options)
                 done += 1
-                if done == operations:
+                if done == operations and not disk_fills:
                     os._exit(CUT)
                 return result
             return call
@@ -81,6 +85,8 @@ def attempt(work, operations=None):
             setattr(os, name, counted(getattr(os, name)))
         try:
             work()
+        except SystemExit as end:
+            os._exit(end.code)
         except BaseException:
             os._exit(REFUSED)
         os._exit(PASSED)
@@ -318,7 +324,8 @@ class Deliveries(PowerCut):
 
 
 class Updates(PowerCut):
-    """Without a service manager: the pair that is selected at a restart is the one that runs."""
+    """Without a service manager: the pair that is selected at a restart is the one that runs, if it
+    works."""
     def setUp(self):
         super().setUp()
         self.program = program = load("base", "gateway", "service", "recover", "update")
@@ -328,13 +335,18 @@ class Updates(PowerCut):
         self.make_unit(program)
         os.mkdir(self.root + "/inbox/" + NEW)
         write(self.root + "/inbox/" + NEW + "/bundle.json", json.dumps({"version": "0.6.1"}))
+        write(self.root + "/inbox/" + NEW + "/archive.tar.gz", "archive")
+        os.mkdir(self.root + "/inbox/tmp1")  # of an upload long ago
+        os.utime(self.root + "/inbox/tmp1", (0, 0))
+        self.start_gateway()
         self.save()
-        # What goes wrong.
-        self.has_right_key, self.quiet_time, self.broken = True, 600, ()
+        self.nothing_goes_wrong()
         test = self
 
         class Service(program["Service"]):
             def ctl(self, *arguments):
+                if arguments[0] == "restart":
+                    test.start_gateway()
                 return b""
 
             def actual(self):
@@ -342,8 +354,12 @@ class Updates(PowerCut):
 
             def healthy(self, version, previous):
                 program["verified_pair"](self)
-                is_right = VERSIONS[test.selected()] == version and test.selected() not in test.broken
+                is_right = VERSIONS[test.selected()] == version and test.running() == test.selected()
                 program["check"](is_right, "not healthy")
+
+            def peer(self, gateway):
+                program["check"](test.running() in ("", test.selected()), "another executable")
+                return 1 if test.running() else None
 
             def snapshot(self, gateway):
                 version = VERSIONS[test.selected()]
@@ -364,7 +380,20 @@ class Updates(PowerCut):
 
         program.update(start=unpack, capabilities=capabilities, print=lambda *_, **__: None,
                        quiet_time=lambda _: self.quiet_time)
+        program["shutil"] = types.SimpleNamespace(
+            rmtree=shutil.rmtree, disk_usage=lambda _: types.SimpleNamespace(free=self.room))
         self.service = Service({"instance": "main", "port": PORT}, os.getuid(), self.home)
+
+    def nothing_goes_wrong(self):
+        self.has_right_key, self.quiet_time, self.broken, self.room = True, 600, (), 1 << 30
+
+    def start_gateway(self):
+        is_broken = self.selected() in getattr(self, "broken", ())
+        write(self.home + "/run/gateway", "" if is_broken else self.selected())
+
+    def running(self):
+        with open(self.home + "/run/gateway") as file:
+            return file.read()
 
     def update(self, boot=0, quiet=600):
         def work():
@@ -373,7 +402,10 @@ class Updates(PowerCut):
         return work
 
     def start_machine(self, boot):
-        return lambda: self.program["before_start"](self.service, PORT, BOOTS[boot])
+        def work():
+            self.program["before_start"](self.service, PORT, BOOTS[boot])
+            self.start_gateway()
+        return work
 
     def state(self):
         """The version, what is written about it, and how much is left over."""
@@ -396,27 +428,40 @@ class Updates(PowerCut):
                             self.assertEqual(attempt(self.start_machine(1)), PASSED)
                         self.assertEqual(attempt(self.update(int(is_power_cut))), PASSED)
                         self.assertEqual(self.state(), expected)
+                        self.assertEqual(self.running(), self.selected())
+
+    def test_a_full_disk_leaves_a_gateway_or_somebody_who_brings_it_back(self):
+        cases = [((), ("0.6.1", "mux-deferred", "", [])), ((NEW,), ("0.6.0", "rolled-back", "0.6.1", []))]
+        for self.broken, expected in cases:
+            for operations in range(100):  # more than it needs
+                with self.subTest(broken=self.broken, operations=operations):
+                    self.restore()
+                    if attempt(self.update(), operations, disk_fills=True) != self.program["HALF_WAY"]:
+                        self.assertNotEqual(self.running(), "")
+                    self.assertEqual(attempt(self.update()), PASSED)
+                    self.assertEqual((self.state(), self.running()), (expected, self.selected()))
 
     def test_tells_why_it_does_not_install_a_release(self):
         lock = self.root + "/.lock"
         cases = [
             (dict(has_right_key=False), "wrong key", ("0.6.0", "refused", "", [])),
             (dict(quiet_time=599), "somebody types", ("0.6.0", "cancelled", "", [NEW])),
+            (dict(room=10), "almost full", ("0.6.0", "cancelled", "", [NEW])),
             (dict(broken=(NEW,)), "not healthy", ("0.6.0", "rolled-back", "0.6.1", [])),
             (dict(broken=(OLD, NEW)), "does not start any more", ("0.6.0", "halted", "0.6.1", []))]
         for faults, words, expected in cases:
             with self.subTest(faults=faults):
                 self.restore()
-                self.has_right_key, self.quiet_time, self.broken = True, 600, ()
+                self.nothing_goes_wrong()
                 self.__dict__.update(faults)
                 attempt(self.update())
                 with open(self.root + "/update.log") as log:
                     self.assertIn(words, log.read())
                 self.assertEqual(self.state(), expected)
         self.restore()
-        os.mkdir(lock)  # somebody delivers
+        os.mkdir(lock)  # somebody changes something
         self.assertEqual(attempt(self.update()), REFUSED)
-        self.assertEqual(self.state(), ("0.6.0", "cancelled", "", [NEW, ".lock"]))
+        self.assertEqual(self.state(), ("0.6.0", "", "", [NEW, ".lock"]))
 
 
 if __name__ == "__main__":

@@ -10,10 +10,13 @@
 # For people, and for clients that would deliver it again:
 #   update.log            what has happened
 #   update-refused        the newest version that does not work here
-import ctypes, tempfile
+import ctypes, glob, tempfile
 
 SCRATCH = ".update-"  # begins the names of what may be thrown away
 LONGEST_LOG = 1 << 18
+LONGEST_UPLOAD = 86400
+# An exit code: there is no gateway that would start this again, so systemd does.
+HALF_WAY = 3
 
 
 class Unfit(Refused):
@@ -55,26 +58,22 @@ def scratch(service):
 
 
 def discard(service, path):
-    """Gone as a whole, whenever the power goes."""
-    folder = scratch(service)
-    os.rename(path, folder + "/it")
+    """Gone as a whole, whenever the power goes. It needs no room on the disk."""
+    doomed = service.root + "/" + SCRATCH + os.urandom(16).hex()
+    os.rename(path, doomed)
     sync(os.path.dirname(path))
-    shutil.rmtree(folder)
+    shutil.rmtree(doomed)
 
 
 def lock_up(service, lock):
     """The lock appears together with what recover.py wants to find in it."""
+    check(not os.path.lexists(lock), "somebody else changes the installation, or has left .lock behind")
     publish(service.root + "/update-state", b"preparing")
     folder = scratch(service)
     write(folder + "/managed.json", b"{}")
     sync(folder)
     hold(folder)
-    try:
-        rename_new(folder, lock)
-    except FileExistsError:
-        shutil.rmtree(folder)
-        publish(service.root + "/update-state", b"cancelled")
-        raise Refused("somebody else changes the installation, or has left .lock behind")
+    rename_new(folder, lock)
     sync(service.root)
 
 
@@ -83,15 +82,18 @@ def lock_up(service, lock):
 def unpack(service, gateway, name, version, channel):
     """Puts the pair into versions/. The programs that were delivered beside the archive are of no use:
     these come out of it, once the pinned key is found to have signed it."""
+    release = "%s/inbox/%s" % (service.root, name)
+    # Unpacked it is some three times as long. The old version needs room, too, to come back.
+    needed = 10 * os.path.getsize(release + "/archive.tar.gz")
+    check(shutil.disk_usage(service.root).free > needed, "the disk is almost full")
     folder = scratch(service)
     os.mkdir(folder + "/bin", 0o700)
     asked = json.dumps({"version": version, "channel": channel}).encode()
-    ended = start([gateway, "unpack", "%s/inbox/%s" % (service.root, name), folder + "/bin"], asked,
-                  patience=300)
+    ended = start([gateway, "unpack", release, folder + "/bin"], asked, patience=300)
     if ended.returncode != 0 or ended.stdout.decode().strip() != name:
         shutil.rmtree(folder)
         is_bad = ended.returncode in (0, 3)
-        reason = ended.stderr.decode(errors="replace").strip() or "its archive has another name"
+        reason = ended.stderr.decode("ascii", "backslashreplace").strip() or "its archive has another name"
         raise (Unfit if is_bad else Refused)(reason)
     sync(folder)
     target = service.root + "/versions/" + name
@@ -143,7 +145,7 @@ def install_release(service, lock, name, version, quiet):
     service.actual()
     check(small(root + "/gateway-boot-id", service.uid, b"") == boot_id(),
           "nothing would take the update back after a power cut")
-    gateway, old_version = running(service)
+    gateway, old_version = selected(service)
     old = service.generation()[len("versions/"):]
     before = service.snapshot(gateway)
 
@@ -182,14 +184,23 @@ def quiet_time(service):
 
 # ---- From its start to its end ----
 
-def running(service):
+def selected(service):
     gateway, holder, _ = service.locate()
     return gateway, capabilities(gateway, holder, True)
 
 
+def is_running(service):
+    """Is it the selected pair that runs?"""
+    try:
+        return service.peer(service.program) is not None
+    except (Refused, OSError):  # another one, or it has just ended
+        return False
+
+
 def take_back(service, lock):
     """Ends an update that has stopped half-way, now or before the machine was started again."""
-    state, before = service.root + "/update-state", service.generation()
+    state = service.root + "/update-state"
+    has_begun = small(lock + "/managed.json", service.uid) != b"{}"
     try:
         recover(service, lock, set(os.listdir(lock)), service.port)
     except Refused as refusal:
@@ -198,9 +209,9 @@ def take_back(service, lock):
     if phase_of(service) in end:
         publish(state, end[phase_of(service)])
     failure = None
-    if service.generation() != before:
+    if has_begun and not is_running(service):  # else its owner may have stopped it
         try:
-            restart(service, running(service)[1])
+            restart(service, selected(service)[1])
         except Exception as error:
             failure = error
     discard(service, lock)
@@ -233,7 +244,7 @@ def drop_old_pairs(service, kept):
 def install_newest(service, quiet):
     if not queued(service):
         return
-    inbox = drop_outdated(service, running(service)[1])
+    inbox = drop_outdated(service, selected(service)[1])
     if not inbox:
         return
     name = max(inbox, key=lambda name: version_key(inbox[name]))
@@ -265,6 +276,9 @@ def tidy_up(service):
             shutil.rmtree(service.root + "/" + name)
         elif name.startswith(".boot-"):  # of publish()
             os.unlink(service.root + "/" + name)
+    for upload in glob.glob(service.root + "/inbox/tmp*"):  # a power cut has left it behind
+        if os.lstat(upload).st_mtime < time.time() - LONGEST_UPLOAD:
+            discard(service, upload)
     lock = service.root + "/.lock"
     if os.path.lexists(lock + "/managed.json"):
         check(hold(lock), "somebody has the lock of another update")
@@ -283,7 +297,8 @@ def update(service, quiet):
             install_newest(service, quiet)
     except Exception as failure:
         tell(service, "the update has failed: %s" % failure)
-        sys.exit(1)
+        is_half_way = os.path.lexists(service.root + "/.lock/managed.json") and not is_running(service)
+        sys.exit(HALF_WAY if is_half_way else 1)
 
 
 def apply_updates():
