@@ -142,7 +142,7 @@ class ReaderStory : public Story {
     }
   }
 
-  /// It's named after its tab.
+  /// The row has the name of its tab, which has that of the shell.
   static const Text* find_row(const std::vector<Text>& all, const std::string& shell) {
     std::string tab = shell + "-tab";
     std::ranges::transform(tab, tab.begin(), [](unsigned char c) { return std::toupper(c); });

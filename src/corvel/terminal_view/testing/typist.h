@@ -82,7 +82,7 @@ class Typist {
   struct Seen {
     enum class Front : uint8_t { Terminal, List, Palette, Message, Wait, Nothing };
     Front front = Front::Nothing;
-    /// Whose terminal it is.
+    /// The one whose terminal is shown.
     std::string shell;
     /// The window says that something typed was lost.
     bool tells_loss = false;
@@ -130,7 +130,7 @@ class Typist {
   /// Whoever chooses a shell leaves the line that they were in.
   void aim_at(Aim aim);
   std::set<std::string> aimed_at(const Aim& aim) const;
-  /// Of all machines.
+  /// Those of all machines.
   std::set<std::string> shells() const;
   std::set<std::string> beside(const std::string& shell, int direction, base::Instant since) const;
   void begin_line();
