@@ -74,7 +74,7 @@ void Corvel::gather_status(const Window& window, Context& cx) {
   const std::string_view search = shown_ && lost ? std::string_view(lost->status) : "";
   const std::string late = late_text(cx.app().now());
   status_.notice = typing_.notice(search);
-  status_.notice_stands_out = typing_.notice_stands_out();
+  status_.notice_stands_out = typing_.notice_stands_out() && !status_.palette_open;
   if (!status_.notice) status_.notice = notices_.shown();
   // Whoever reads only of the loss believes to be back in the old terminal.
   status_.notice_end.clear();
