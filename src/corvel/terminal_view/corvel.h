@@ -223,7 +223,12 @@ class Corvel {
   void apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, Context& cx);
   /// The user waits for a terminal of another server than the current one.
   bool is_leaving_server() const;
-  bool comes_back_upgraded(const std::string& why, Window& window, Context& cx);
+  /// The slot's connection is gone, and with it what was chosen there. The shown terminal
+  /// `may_return`: what is typed waits for that. Gives `why`, with a word on input that is lost.
+  std::string lose_server(const PaneSlot& slot, bool may_return, std::string why, Context& cx);
+  /// The user waits for a terminal of this server, or is in one.
+  bool is_awaited(const PaneSlot& slot) const;
+  bool comes_back_upgraded(Window& window, Context& cx);
   void give_up_choice(std::string why, Context& cx);
   /// The user has chosen something else, and reads that what they typed for it is lost.
   void call_off_choice(Context& cx);
@@ -367,7 +372,8 @@ class Corvel {
   void bring_palette_back(Context& cx);
   void leave_palette(Window& window, Context& cx);
   std::optional<ServerPane> next_to_ended_terminal() const;
-  void tell_palette_of_loss(const PaneSlot& slot, std::string why, Context& cx);
+  /// With `is_new` its list is another one from now on.
+  void tell_palette_of_loss(const PaneSlot& slot, std::string why, bool is_new, Context& cx);
   void tell_palette_of_lost_input() const;
 
   void detach(PaneSlot& server, Window& window, Context& cx);

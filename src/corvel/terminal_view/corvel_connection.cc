@@ -76,25 +76,23 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   const bool is_lost = slot.connected() || slot.is_listed;  // a first try that fails is no loss
   const bool is_current = connections_.is_current(slot);
   const bool was_connected = slot.connected();
-  const bool was_behind = palette_.is_behind();
   // A terminal whose shell had ended doesn't come back.
   const bool is_coming_back = brings_terminal_back(slot);
   const bool was_shown = has_shown_terminal(slot) && is_coming_back;
   slot.state = SlotState::Connecting{status.text, is_coming_back};
   if (was_connected) note_reach(cx);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
-  if (is_lost && palette_.palette()) {
-    if (was_connected && palette_.is_open()) typing_.change_list(cx.app().now());
-    tell_palette_of_loss(slot, status.text, cx);
-    cx.notify();
-  }
   take_back_typed(slot, was_shown, status.commands, cx);
-  // The worker brings the terminal back by itself, but not another one that was asked for there.
-  const bool can_stay = is_current && is_coming_back;
-  if (is_lost && shown_ && typing_.awaits_another_from(slot.id) && !was_behind)
-    can_stay ? give_up_choice({}, cx) : show_error(status.text, cx, Typing::By::List, slot.id);
+  // Without a terminal the user waits for a new one, which the next connection brings.
+  if (is_lost && (shown_ || palette_.palette())) {
+    const bool may_return = is_current && is_coming_back;
+    const bool is_missed =
+        typing_.awaits_another_from(slot.id) && !may_return && !palette_.is_behind();
+    const std::string why = lose_server(slot, may_return, status.text, cx);
+    if (palette_.palette()) tell_palette_of_loss(slot, why, was_connected, cx);
+    if (is_missed) show_error(why, cx, Typing::By::List, slot.id);
+  }
   if (!is_current) return;
-  if (is_coming_back) typing_.begin_return(slot.id, cx.app().now());
   if (message_.is_waiting()) message_.wait(std::move(status.text));
   cx.notify();
 }
@@ -114,7 +112,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
     palette->note_connected(slot.id);
     if (is_current && palette_.is_open()) typing_.change_list(cx.app().now());
     is_current ? palette_news_.tell_server() : palette_news_.tell_servers();
-    // Which doesn't come back with it.
+    // What was lost doesn't come back with the connection.
     if (has_lost && palette->request().is_idle()) tell_palette_of_lost_input();
     cx.notify();
   }
@@ -142,22 +140,15 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   note_reach(cx);
   if (is_current && !shown_ && machines_.go_back(failed.text)) return;
   take_back_typed(slot, was_shown, failed.commands, cx);
-  if (is_current && comes_back_upgraded(failed.text, window, cx)) return;
-  // Whoever is on the way to another server only cares for that one.
-  const bool is_awaited =
-      typing_.awaits_another() ? typing_.awaits_another_from(slot.id) : is_current;
-  if (is_awaited && typing_.awaits_another() && typing_.give_up())
-    failed.text = with_lost_input(std::move(failed.text));
-  // All that was typed waits for the pane, should the user go back to it.
-  if (is_awaited && is_current && shown_) {
-    const bool can_come = can_reconnect() && memory_.last()->pane == shown_->key();
-    can_come ? typing_.begin_return(slot.id, cx.app().now()) : (void)typing_.call_off();
-  }
+  const bool is_missed = is_awaited(slot);
+  // The user may go back to it.
+  const bool may_return =
+      is_current && shown_ && can_reconnect() && memory_.last()->pane == shown_->key();
+  failed.text = lose_server(slot, may_return, std::move(failed.text), cx);
+  if (is_current && comes_back_upgraded(window, cx)) return;
   if (palette_.palette()) {
-    if (was_there && palette_.is_open()) typing_.change_list(cx.app().now());
-    tell_palette_of_loss(slot, failed.text, cx);
-    cx.notify();
-  } else if (is_awaited) {
+    tell_palette_of_loss(slot, std::move(failed.text), was_there, cx);
+  } else if (is_missed) {
     // Nothing else on the page would say which server it is.
     if (failed.text.starts_with(brain_not_running))
       failed.text = slot.label + " · " + std::move(failed.text);
@@ -167,22 +158,33 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   if (was_there) list_again(slot, window, cx);
 }
 
+std::string Corvel::lose_server(const PaneSlot& slot, bool may_return, std::string why,
+                                Context& cx) {
+  const bool has_lost =
+      is_awaited(slot) && typing_.lose_server(slot.id, may_return, cx.app().now());
+  return has_lost ? with_lost_input(std::move(why)) : why;
+}
+
+/// Whoever is on the way to another server only cares for that one.
+bool Corvel::is_awaited(const PaneSlot& slot) const {
+  return typing_.awaits_another() ? typing_.awaits_another_from(slot.id)
+                                  : connections_.is_current(slot);
+}
+
 bool Corvel::is_leaving_server() const {
   return typing_.awaits_another() && !typing_.awaits_another_from(connections_.current().id);
 }
 
 /// A brain that makes way for a newer one is there again at once, with its terminals. There is
 /// nothing to ask whoever works in one.
-bool Corvel::comes_back_upgraded(const std::string& why, Window& window, Context& cx) {
+bool Corvel::comes_back_upgraded(Window& window, Context& cx) {
   const bool is_there_again = shown_ && shown_->brain->connection->is_upgrading();
   if (!is_there_again || front() || is_leaving_server() || !can_reconnect()) return false;
-  if (typing_.awaits_another()) give_up_choice(why, cx);
   reconnect(window, cx);
   return true;
 }
 
-/// What the user has chosen doesn't come, and they stay in the shown terminal, though that may be
-/// lost, too.
+/// What the user has chosen doesn't come, and they stay in the shown terminal.
 void Corvel::give_up_choice(std::string why, Context& cx) {
   typing_.stay(shown_->key().pane, std::move(why), cx.app().now());
   cx.notify();

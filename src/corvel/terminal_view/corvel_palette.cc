@@ -81,8 +81,10 @@ std::optional<ServerPane> Corvel::next_to_ended_terminal() const {
 // ---- What it is told ----
 
 /// Another server that is connected takes the place of the one that is listed.
-void Corvel::tell_palette_of_loss(const PaneSlot& slot, std::string why, Context& cx) {
+void Corvel::tell_palette_of_loss(const PaneSlot& slot, std::string why, bool is_new, Context& cx) {
   Palette& palette = *palette_.palette();
+  if (is_new && palette_.is_open()) typing_.change_list(cx.app().now());
+  cx.notify();
   // Its session may have told of the end before, and the palette of what was typed.
   if (tells_of_lost_input(palette.request().status().text)) why = with_lost_input(std::move(why));
   palette.lose_connection(slot.id, why);

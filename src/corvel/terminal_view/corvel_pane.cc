@@ -197,7 +197,6 @@ void Corvel::show_error(std::string text, Context& cx, Typing::By list, SlotId l
     palette->show_list_error(std::move(text), lost);
     return cx.notify();
   }
-  if (!connections_.find_connected()) return put_message(std::move(text), cx);
   cx.app().defer(
       [view = cx.weak(), window = window_, list, lost, text = std::move(text)](vantor::App& app) {
         (void)app.update_window(window, [&](Window& window, vantor::App& app) {
@@ -216,6 +215,9 @@ void Corvel::open_palette_by_itself(Typing::By list, Window& window, Context& cx
 
 void Corvel::open_palette_with_error(std::string text, Typing::By list, SlotId lost, Window& window,
                                      Context& cx) {
+  // Where none is left, the palette tells how the search for this one goes.
+  PaneSlot* missed = connections_.find(lost);
+  if (missed && !connections_.find_connected()) connections_.make_current(*missed);
   open_palette_by_itself(list, window, cx);
   palette_.palette()->show_list_error(std::move(text), lost);
   cx.notify();

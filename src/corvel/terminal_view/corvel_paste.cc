@@ -19,7 +19,9 @@ bool Corvel::paste_from_clipboard(const vantor::KeyPress& press, Context& cx) {
       return true;
     }
     if (*text) {
-      take_input(PastedText{**std::move(text)}, cx);
+      const bool has_breaks = (*text)->find_first_of("\r\n") != std::string::npos;
+      const bool enters_lines = has_breaks && shown_ && !shown_->terminal().bracketed_paste_mode();
+      take_input(PastedText{**std::move(text), enters_lines}, cx);
       return true;
     }
   }

@@ -14,7 +14,7 @@ void Corvel::connect(PaneSlot& slot, Window& window, Context& cx) {
   base::Result<WorkerHandle> worker = connections_.open_worker(slot);
   if (worker) return follow_worker(slot, *std::move(worker), window, cx);
   connections_.fail(slot, worker.error().text);
-  if (palette_.palette()) tell_palette_of_loss(slot, worker.error().text, cx);
+  if (palette_.palette()) tell_palette_of_loss(slot, worker.error().text, false, cx);
 }
 
 void Corvel::connect_all(Window& window, Context& cx) {

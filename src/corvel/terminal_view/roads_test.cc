@@ -165,6 +165,24 @@ TEST_F(Roads, TheRestOfALineForOneThatNeverCameChoosesNothing) {
   EXPECT_EQ(asked(), "");
 }
 
+TEST_F(Roads, ThatTheLastServerIsLostIsToldUntilItIsBack) {
+  desk.press("ctrl-shift-o", 'O');
+  type("irc\n");
+  type("ls");
+  terminal.worker.connected->connection->mark_lost("killed");
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  work.connected->connection->mark_lost("no answer");
+  work.events.send({WorkerEvent::Status{"Связь потеряна"}});
+  EXPECT_THAT(desk.seen(), HasSubstr(std::string("Связь потеряна. ") + lost));
+  std::swap(again.events, work.events);
+  again.attach();
+  desk.settle();
+  again.tell(session("Работа[: mail | : irc]", "w"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Работа"));
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Связь потеряна")));
+}
+
 TEST_F(Roads, EscapeDropsStepsThatWaitForALostTerminal) {
   desk.servers = {{headless::LocalMux{"work"}, nullptr}};
   work.events.send({WorkerEvent::Failed{"There is nowhere else to go"}});
@@ -379,7 +397,7 @@ TEST_F(Roads, ABrainThatIsUpgradedUnderTheTerminalAsksNothing) {
   terminal.worker.brain.await_reader();
   terminal.worker.connected->connection->shut_down();
   terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
-  // It tries to by itself, though nobody answers any more.
+  // The window goes back by itself, though nobody answers there any more.
   EXPECT_TRUE(sees_soon(desk, "Не удалось восстановить прежний терминал"));
 }
 
@@ -453,6 +471,29 @@ TEST_F(Roads, NothingFollowsWhatTheBrainNeverConfirmed) {
   type("ls\n");
   EXPECT_EQ(again.asked(), "ls\r");
   EXPECT_THAT(desk.seen(), Not(HasSubstr(lost)));
+}
+
+TEST_F(Roads, APastedLineBreakDoesNotRunALineThatLacksSomething) {
+  auto paste = [&](const char* text) {
+    desk.platform->clipboard = vantor::ClipboardItem::from_text(text);
+    ++desk.platform->clipboard_number;
+    desk.press("ctrl-v", 'V');
+    desk.release("v", 'V');
+  };
+  terminal.worker.connected->resend->record("p1", 1, "rm -r ", {});
+  break_line();
+  mend_line();
+  type("old");
+  pause();
+  again.asked();
+  paste("er");
+  EXPECT_EQ(again.asked(), "er");
+  paste("\nls");
+  EXPECT_EQ(again.asked(), "");
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+  pause();
+  paste("\nls");
+  EXPECT_EQ(again.asked(), "\rls") << "they have read it";
 }
 
 TEST_F(Roads, AllThatWasTypedWaitsWhereNothingIsMissing) {

@@ -27,7 +27,7 @@ class World {
   /// x a letter, $ Enter, _ a pause, > Ctrl+Tab, + what is awaited comes
   static constexpr std::string_view usual = "x$_>+";
   /// - it never comes, = and a list tells so, ! a letter is lost on its way, ~ the connection
-  /// breaks, # a list comes, ^ Escape, z they are away for an hour, and expect
+  /// of both breaks, # a list comes, ^ Escape, z they are away for an hour, and expect
   /// no list then
   static constexpr std::string_view all = "x$_>+-=!~#^z";
 
@@ -67,9 +67,10 @@ class World {
         typing_.lose_in(pane(here_));
         break;
       case '~':
-        if (awaited_ || is_broken_) return false;
+        if (is_broken_) return false;
         is_broken_ = true;
-        typing_.begin_return(SlotId::None, now_);
+        if (awaited_) missed_ = std::exchange(awaited_, {});
+        typing_.lose_server(SlotId::None, true, now_);
         break;
       case '#':
         if (is_listed_) return false;

@@ -24,6 +24,8 @@ struct PressedKey {
 };
 struct PastedText {
   std::string text;
+  /// Its program takes the line breaks in it for Enter.
+  bool enters_lines = false;
 };
 struct PastedPicture {
   std::shared_ptr<PicturePaste> paste;

@@ -29,7 +29,7 @@ class Sight {
   }
   /// There is something new, which the next frame shows.
   void renew() { at_ = At::Nothing; }
-  /// It has to be read once more.
+  /// What is in view has to be read once more.
   void begin_anew(vantor::Instant now) {
     is_read_ = false;
     quiet_since_ = now;
@@ -43,7 +43,7 @@ class Sight {
     is_read_ |= follows_pause_;
     quiet_since_ = std::max(quiet_since_, when);
   }
-  /// Of the last key. A pause before what is in view now doesn't count.
+  /// Was there a pause before the last key? One before what is in view now doesn't count.
   bool follows_pause() const { return follows_pause_; }
   /// Could whoever pressed the last key know what is in view?
   bool has_read() const { return at_ != At::Nothing && is_read_; }

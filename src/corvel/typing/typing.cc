@@ -31,20 +31,20 @@ bool is_enter(const vantor::Keystroke& stroke) {
          (stroke.modifiers.control && (stroke.key == "m" || stroke.key == "j"));
 }
 
-/// Adds to a line. Down looks for a row.
+/// Does the key add to a line? Down looks for a row.
 bool types(const vantor::Keystroke& stroke) {
   return !is_enter(stroke) && !stroke.modifiers.control && stroke.key != "escape" &&
          stroke.key != "down";
 }
 
-/// At a shell's prompt.
+/// Does it empty the line at a shell's prompt?
 bool clears_line(const InputItem& item) {
   auto* key = std::get_if<PressedKey>(&item);
   if (!key || !key->keystroke.modifiers.control) return false;
   return key->keystroke.key == "c" || key->keystroke.key == "u";
 }
 
-/// What follows is for something else.
+/// Is what follows it for something else?
 bool leads_on(const InputItem& item) {
   return std::holds_alternative<PaneStep>(item) || std::holds_alternative<PaneSearch>(item) ||
          std::holds_alternative<PauseToggle>(item);
@@ -64,16 +64,21 @@ void Typing::press(const vantor::KeyPress& key) {
   if (!is_in_row()) has_list_changed_ = false;
   if (came_ == By::Message && types(stroke)) sight_.begin_anew(key.pressed_at);
 
-  const bool lacks_something = line_ == Line::Torn || line_ == Line::Stale;
   if (is_enter(stroke)) {
-    line_ = lacks_something && is_blind() ? Line::Stale : Line::Ended;
-    if (lacks_something) sight_.begin_anew(key.pressed_at);
+    end_line(key.pressed_at);
   } else if (types(stroke) && line_ != Line::Torn) {
     line_ = is_blind() ? Line::Torn : Line::Whole;
   } else if (came_ && stroke.key == "down") {  // they look for a row
     line_ = Line::Ended;
   }
   if (came_ != By::Message && line_ != Line::Torn && !is_blind()) came_.reset();
+}
+
+/// One that lacks something doesn't run, and what is in front has to be read once more.
+void Typing::end_line(vantor::Instant when) {
+  const bool lacks_something = line_ == Line::Torn || line_ == Line::Stale;
+  line_ = lacks_something && is_blind() ? Line::Stale : Line::Ended;
+  if (lacks_something) sight_.begin_anew(when);
 }
 
 void Typing::turn() {
@@ -92,6 +97,8 @@ void Typing::interrupt(By what) {
 // ---- What is typed into the terminal ----
 
 std::optional<InputItem> Typing::take(InputItem item, vantor::Instant now) {
+  if (auto* pasted = std::get_if<PastedText>(&item))
+    pasted->enters_lines ? end_line(now) : note_text();
   if (is_too_old(now)) lose({});
   if (is_interrupted() || (has_lost() && !passes_loss(item))) {
     if (!is_release(item)) drop_input();
@@ -157,7 +164,7 @@ std::optional<InputItem> Typing::take_next() {
 
 void Typing::await(Awaited what, SlotId server, std::optional<std::string> name,
                    vantor::Instant now) {
-  losses_.erase(std::nullopt);  // of one that never came
+  losses_.erase(std::nullopt);  // what was typed for a terminal that never came
   awaited_ = what;
   server_ = server;
   name_ = std::move(name);
@@ -186,6 +193,14 @@ void Typing::begin_return(SlotId server, vantor::Instant now) {
   if (!is_pending()) await(Awaited::Return, server, {}, now);
 }
 
+bool Typing::lose_server(SlotId server, bool may_return, vantor::Instant now) {
+  const bool has_lost = awaits_another() ? give_up() : !may_return && call_off();
+  if (!may_return) return has_lost;
+  begin_return(server, now);
+  if (has_lost) lose({});
+  return has_lost;
+}
+
 void Typing::begin_picture(std::shared_ptr<PicturePaste> picture, vantor::Instant now) {
   picture_ = std::move(picture);
   chosen_at_ = now;
@@ -207,14 +222,15 @@ std::optional<std::string_view> Typing::late_terminal(vantor::Instant now) const
 
 void Typing::arrive(const PaneKey& pane, bool is_in_front, vantor::Instant now) {
   const bool came_too_late = is_too_old(now);
-  // What was lost on the way to it is missing there.
+  // What was lost on the way to it is missing there. Steps may be among that, and one that is back
+  // may not be where the user believes to be, either.
   auto lost = losses_.extract(std::nullopt);
+  const bool is_meant = awaits_another() && !lost;
   if (lost && is_pending()) {
     lost.key() = pane;
     losses_.insert(std::move(lost));
   }
-  // One that is back may not be where the user believes to be.
-  if (is_in_front && (awaits_another() || came_ == By::Message)) came_.reset();
+  if (is_in_front && (is_meant || came_ == By::Message)) came_.reset();
   awaited_ = Awaited::Nothing;
   terminal_ = pane;
   if (came_too_late) lose({});
@@ -241,7 +257,7 @@ void Typing::stay(const PaneKey& here, std::string why, vantor::Instant now) {
 
 // ---- What is lost ----
 
-/// Also what was typed before, and still waits.
+/// What is typed now is lost, and with it what was typed before and still waits.
 void Typing::drop_input() {
   queue_.clear();
   picture_.reset();

@@ -23,6 +23,17 @@
 //   typing.arrive(pane, true, now)                it is here: take_next() gives what waited
 //   typing.lose("Связь потеряна")                 something typed may never arrive
 //
+// Where a rule stands (typing.cc):
+//
+//   what the user can have read                        sight.h
+//   what a key does to the line that they are in       press(), end_line()
+//   whether it is typed now, waits, or is lost         take(), passes_loss()
+//   what has the keys after something came in front    interrupt(), is_interrupted()
+//   what becomes of all that waits                     arrive(), call_off(), lose_server()
+//   where it is told that something was lost           lose(), notice()
+//
+// A new one is tried against all that can happen, in every order: every_order_test.cc.
+//
 // Plain data that takes its time as an argument. Main thread only.
 #pragma once
 #include <chrono>
@@ -54,12 +65,13 @@ class Typing {
     is_key_stray_ |= has_left;  // nobody will hear of its release
     was_there_ = has_left ? std::nullopt : std::optional(was_there_.value_or(now));
   }
-  /// First of all with every key, whomever it is for. One without a name is an input method's.
+  /// Comes before all else with every key, whomever it is for. One without a name is an input
+  /// method's.
   void press(const vantor::KeyPress& key);
   /// The key that is down was pressed for something else: it doesn't repeat here, nor does its
   /// release count.
   bool is_key_stray() const { return is_key_stray_; }
-  /// Did the last key follow another, or what is in view, without a pause?
+  /// Did the last key follow another one, or what has come in view, without a pause?
   bool is_in_row() const { return !sight_.follows_pause(); }
 
   /// The user turns to something else, with a key or a click of their own.
@@ -71,7 +83,7 @@ class Typing {
     StrangeList,  // in place of a connection: whoever comes back may not look, and begins a line
   };
   void interrupt(By what);
-  /// Was the last key pressed before they can have read that?
+  /// Was the last key pressed before they can have read what came in front?
   bool is_interrupted() const { return came_ && !sight_.has_read(); }
   /// The list in front has changed. What a key presses there in a row may be something else.
   void change_list(vantor::Instant now) {
@@ -86,11 +98,12 @@ class Typing {
   std::optional<InputItem> take(InputItem item, vantor::Instant now);
   /// The same for a step elsewhere, with which the user begins anew.
   std::optional<InputItem> take_step(InputItem step, vantor::Instant now);
-  /// They may not know from where it would lead.
+  /// Whoever takes a step now may not know from where it leads.
   bool begins_wrong() const { return came_ && (is_in_row() || !sight_.has_read()); }
   /// Whether a key would be typed at once.
   bool types_at_once() const { return !must_queue() && !is_blind(); }
-  /// A text was typed for which no key was pressed, or only one that an input method took.
+  /// A text was typed for which no key was pressed, or only one that an input method took, or one
+  /// that pastes.
   void note_text() {
     if (line_ != Line::Torn) line_ = Line::Whole;
   }
@@ -98,20 +111,25 @@ class Typing {
   bool must_queue() const { return is_pending() || picture_; }
   /// Comes before all that waits: it was typed earlier, and the connection broke.
   void put_first(std::vector<InputItem> items, vantor::Instant now);
-  /// None while it must wait. Steps that follow each other are one walk.
+  /// What has waited longest; none while it must go on waiting. Steps that follow each other are
+  /// one walk.
   std::optional<InputItem> take_next();
 
   // ---- The terminal that is on its way: one at most ----
 
-  /// The number that the command carries, and its answer. What the user did after that choice
-  /// stays. Without a name it's the terminal that they are in again.
+  /// The user has chosen a terminal. Gives the number that the command carries, and its answer.
+  /// What they typed after that choice stays. Without a `name` they are back in the terminal
+  /// before.
   uint64_t begin(SlotId server, std::optional<std::string> name, vantor::Instant now);
   /// A new terminal, which comes without a number.
   void begin_new_terminal(SlotId server, vantor::Instant now);
-  /// What the palette has asked for, and knows again.
+  /// One that the palette has asked for, and knows when it comes.
   void begin_listed(SlotId server, vantor::Instant now);
   /// The one that was shown may come back on another connection, if no other is on its way.
   void begin_return(SlotId server, vantor::Instant now);
+  /// The connection to this server is gone, and what was chosen there doesn't come. The terminal
+  /// that was shown `may_return`. Returns whether something typed is lost with it.
+  bool lose_server(SlotId server, bool may_return, vantor::Instant now);
 
   bool is_pending() const { return awaited_ != Awaited::Nothing; }
   bool awaits_new_terminal() const { return awaited_ == Awaited::NewTerminal; }
@@ -120,22 +138,23 @@ class Typing {
   /// The user has left the terminal that is shown for it.
   bool awaits_another() const { return is_pending() && !awaits_return(); }
   bool awaits_another_from(SlotId server) const { return awaits_another() && server_ == server; }
-  /// Was asked for a terminal last, whatever became of it.
+  /// The server that was asked for a terminal last, whatever became of that.
   SlotId server() const { return server_; }
-  /// The user has stepped on since then, and that waits, too.
+  /// The user has stepped on meanwhile, and that waits, too.
   bool has_steps() const;
+  /// Is the terminal that comes with this number the one that is awaited?
   bool matches(std::optional<uint64_t> answer) const;
-  /// None where it has a moment left, or is none that the user has chosen.
+  /// The name of a terminal that the user has chosen and that takes its time; none where none does.
   std::optional<std::string_view> late_terminal(vantor::Instant now) const;
   static constexpr std::chrono::milliseconds usual_time{300};
 
-  /// It is here, or the user is back in it. Something else may lie in front of it.
+  /// The terminal is here, or the user is back in it. Something else may lie in front of it.
   void arrive(const PaneKey& pane, bool is_in_front, vantor::Instant now);
   /// The user has chosen another. What waited for it goes. Returns whether there was any.
   bool call_off();
-  /// The same where it doesn't come by itself: what the user goes on typing was for it.
+  /// The same where it never comes: what the user goes on typing was for it.
   bool give_up();
-  /// And they are still where they were.
+  /// It never comes, and they are still where they were.
   void stay(const PaneKey& here, std::string why, vantor::Instant now);
 
   // ---- A picture on its way into the terminal: what follows waits for its path ----
@@ -154,11 +173,11 @@ class Typing {
 
   /// Something that was typed may never arrive, and nothing that waits makes sense any more.
   void lose(std::string why, bool cuts_paste = false);
-  /// The same for any terminal. The user hears of it when they are there.
+  /// The same for any terminal. The user hears of it once they are there.
   void lose_in(const PaneKey& pane, bool cuts_paste = false);
   bool has_lost() const { return loss() != nullptr; }
-  /// For the user; none where they have nothing to hear of. What is wrong `now` says more than what
-  /// was the reason.
+  /// Tells the user; none where nothing was lost. What is wrong `now` says more than what was the
+  /// reason.
   std::optional<std::string> notice(std::string_view now = {}) const;
   /// They have pressed Enter in spite of it.
   bool notice_stands_out() const { return has_lost() && line_ == Line::Ended; }
@@ -177,8 +196,9 @@ class Typing {
     Stale,  // ended, and a part of it may stand there
   };
 
+  void end_line(vantor::Instant when);
   void await(Awaited what, SlotId server, std::optional<std::string> name, vantor::Instant now);
-  /// Null where there is none, or what is typed now is for another terminal.
+  /// What was lost where the keys go now; null for nothing.
   const Loss* loss() const;
   /// Something has happened that the user can't have read.
   bool is_blind() const { return (came_ || has_lost()) && !sight_.has_read(); }
@@ -189,19 +209,19 @@ class Typing {
   Sight sight_;
   /// When the user pressed a key, or came to this window. None while another one is active.
   std::optional<vantor::Instant> was_there_;
-  /// Lies in front by itself, and the user hasn't gone on there yet.
+  /// What came in front by itself, and the user hasn't gone on there yet.
   std::optional<By> came_;
   Line line_ = Line::Ended;
   bool is_key_stray_ = false;
   bool has_list_changed_ = false;
 
-  /// Has what is typed now; none while it is one that nobody has seen yet.
+  /// The terminal that the keys are for; none while it is one that nobody has seen yet.
   std::optional<PaneKey> terminal_;
   Awaited awaited_ = Awaited::Nothing;
   SlotId server_ = SlotId::None;
   uint64_t last_number_ = 0;
   std::optional<std::string> name_;
-  /// When it was chosen, or the picture was pasted.
+  /// When the terminal was chosen, or the picture was pasted.
   vantor::Instant chosen_at_;
   /// The next choice was made long ago, and has waited since.
   bool is_old_choice_ = false;
@@ -210,7 +230,7 @@ class Typing {
   /// When the first of it was typed.
   vantor::Instant waits_since_;
 
-  /// In each terminal, until the user has gone on there; also in one that nobody has seen yet.
+  /// What each terminal lacks, until the user has gone on there; also one that nobody has seen yet.
   std::map<std::optional<PaneKey>, Loss> losses_;
 };
 

@@ -98,6 +98,11 @@ class Story {
     } else if (what == "compose") {
       now_ += 100ms;
       typing_.press({.keystroke = {.key = "n"}, .pressed_at = now_});
+    } else if (what == "paste") {
+      now_ += 100ms;
+      const vantor::Keystroke key{.modifiers = {.control = true}, .key = "v"};
+      typing_.press({.keystroke = key, .pressed_at = now_});
+      if (typing_.take(PastedText{.enters_lines = true}, now_)) typed_[front_] += ">\n";
     } else if (what == "clear") {
       now_ += 100ms;
       const vantor::Keystroke key{.modifiers = {.control = true}, .key = "u"};
@@ -157,6 +162,7 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"... which is cleared then", "ls{lost}xx{pause}{clear}y\n", "a:ls^y\n"},
       {"Enter counts when it's pressed once more", "ls{lost}{pause}\n\n{pause}\ny\n", "a:ls\ny\n"},
       {"... and nothing was typed meanwhile", "ls{lost}{pause}\nx{pause}\n{pause}\n", "a:ls\n"},
+      {"a pasted line break is an Enter", "ls{lost}{pause}{paste}{pause}{paste}", "a:ls>\n"},
       {"an input method needs several keys", "ls{lost}{pause}{compose}{compose}y", "a:lsy"},
       {"nor does a held key", "lsx{lost}{pause}{held x}y\n", "a:lsx"},
       {"something covers the notice", "ls{lost}{drawn}{covered}{pause}{seen again}{drawn}x",
@@ -165,6 +171,8 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
        "a:<1>y<1> b:z"},
       {"... and a step from where they never came is for nobody", "{step}{no other}{step}x\n",
        "a:<1>"},
+      {"... also where they have waited too long, and the first terminal comes",
+       "x{step}{step}{outage}y{b}{step}z", "a:x<1>"},
       {"steps are among it", "{step}{step}{step}{no other}{step}x{pause}{step}", "a:<1><1>"},
       {"... and a line whose Enter comes after a pause",
        "x{break}{step}y{lost}{pause}\n{step}{a}{pause}z", "a:xz"},
@@ -219,7 +227,7 @@ TEST(Typing, AnEnterIsForWhoeverGotTheLettersOfItsLine) {
     By what;
     /// "_" is a pause, ">" is Down, and "~" a key that an input method takes.
     std::string_view typed;
-    /// Which of these keys are for what came.
+    /// "y" for each key that is for what came.
     std::string_view counts;
   };
   constexpr Case cases[] = {
