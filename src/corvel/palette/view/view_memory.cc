@@ -75,6 +75,7 @@ std::optional<size_t> PaletteViewMemory::follow(Palette& palette, size_t lead, s
       count != state.rows.item_count())
     keep_place(palette, lead, count);
   state.generation = sessions.generation();
+  state.had_several = sessions.has_several();
   state.lead = lead;
 
   std::optional<size_t> wanted;
@@ -128,7 +129,11 @@ void PaletteViewMemory::keep_place(const Palette& palette, size_t lead, size_t c
   ListOffset top = state.rows.logical_scroll_top();
   state.rows.splice(0, state.rows.item_count(), count);
   std::optional<size_t> row = state.edge ? palette.sessions().find(state.edge->key) : std::nullopt;
-  if (!row || top.item_ix < state.lead) return state.rows.scroll_to({});
+  // The heading of the first server comes above the first row, and is to be seen.
+  const bool is_first = top.item_ix == state.lead && top.offset_in_item == 0;
+  const bool gets_heading = palette.sessions().has_several() && !state.had_several;
+  if (!row || top.item_ix < state.lead || (is_first && gets_heading))
+    return state.rows.scroll_to({});
   // Somebody may have scrolled since that row was noted.
   const size_t item = top.item_ix + lead + *row;
   const size_t before = state.lead + state.edge->row;

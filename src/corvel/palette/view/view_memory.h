@@ -21,7 +21,7 @@ class PaletteViewMemory {
  public:
   PaletteViewMemory() : state_(std::make_shared<State>()) {}
 
-  /// Where an input method opens.
+  /// The field for the filter and names: it knows where an input method opens.
   const vantor::TextFieldLayout& field() const { return state_->field; }
   const vantor::ListState& rows() const { return state_->rows; }
   const vantor::ListState& machines() const { return state_->machines; }
@@ -33,19 +33,20 @@ class PaletteViewMemory {
 
   /// The row of the appearance page that the focus has come to can be seen.
   void reveal_setting(size_t row) const;
-  /// The same on the page for dictation. Below its rows a notice may take room.
+  /// The row of the dictation page that the focus has come to can be seen. Below the rows a notice
+  /// may take room.
   void reveal_voice_setting(size_t row, bool has_notice) const;
   // How many rows Page Up and Page Down go.
   size_t rows_per_page() const;
   size_t machines_per_page() const;
   /// What ends a form stands below all that it says.
   void reveal_submit(bool has_focus) const;
-  /// For Page Up and Page Down in a form.
+  /// Scrolls the open form by a page.
   void scroll_form(bool down) const;
 
   /// `shown` is the item that has to be seen.
   void follow_machines(size_t count, size_t shown) const;
-  /// By a page, within the selected row and the names below it.
+  /// Scrolls by a page within the selected row and the names below it.
   void scroll_names(const Palette& palette, bool down) const;
   /// Before the rows are drawn: the list has them all, `lead` items before them and `tail` behind,
   /// and stands where the palette wants it. Gives the row that has to be seen, if any.
@@ -70,8 +71,9 @@ class PaletteViewMemory {
     bool submits = false;
     std::optional<vantor::Entity<ScreenPreview>> preview;
 
-    // Of the rows as they were followed last.
+    // What `follow` has seen last.
     uint64_t generation = 0;
+    bool had_several = false;
     size_t lead = 0;
     float window_height = 0;
     /// A row that was at the upper edge: when others come and go, the list stays with it.
