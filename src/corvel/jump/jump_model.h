@@ -28,7 +28,7 @@ struct JumpRow {
   Meant meant = Meant::Found;
   uint64_t rank_sum = 0;
   uint8_t worst_rank = 0;
-  /// Among the entries.
+  /// The number of its entry.
   size_t entry = 0;
 };
 
@@ -45,10 +45,10 @@ class JumpModel {
   std::optional<size_t> selected() const { return selected_; }
   std::optional<JumpKey> selected_entry() const;
   const std::string& query() const { return query_; }
-  /// Where the query was found in this row's entry.
+  /// The places where the query was found in this row's entry.
   std::vector<JumpMatch> matches(const JumpRow& row) const;
   const std::vector<base::SearchWord>& terms() const { return normalized_.terms; }
-  /// To be read instead of the rows, or above them; empty when there is nothing to say.
+  /// What the user reads instead of the rows, or above them; empty when there is nothing to say.
   const std::string& status() const { return status_; }
   bool is_favorite(const JumpEntry& entry) const;
   /// The pane that was shown when the list was opened.
@@ -58,7 +58,8 @@ class JumpModel {
 
   // ---- Changing it. Each tells by `scroll_to_selection` that the selection has to be seen ----
 
-  /// In the order of connections and panes. Favourites of the active connection come first.
+  /// The entries come in the order of connections and panes. Favourites of the active connection
+  /// are put first.
   void set_entries(std::vector<JumpEntry> entries, SlotId active_connection);
   void append_text(std::string_view text);
   void apply_query(std::string_view query);
@@ -69,7 +70,7 @@ class JumpModel {
   uint64_t request = 0;
   /// The entries come from several connections, and not from the answer to `request`.
   bool is_merged = false;
-  /// Where the pane is that is shown.
+  /// The space of the pane that the window shows.
   PaneSpace shown_space;
   bool scroll_to_selection = true;
 

@@ -26,7 +26,7 @@ std::string_view last_piece(std::string_view path) {
   return path.substr(path.find_last_of("/\\") + 1);
 }
 
-/// Of a field in which `text` was found.
+/// How good it is that `text` was found in this field.
 uint8_t rank_of(JumpField field, std::string_view value, std::string_view text) {
   switch (field) {
     case JumpField::Title:

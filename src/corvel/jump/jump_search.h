@@ -36,11 +36,11 @@ enum class JumpField : uint8_t {
   OtherTitle,
 };
 
-/// Where something was found. A smaller rank is a better one.
+/// The place where something was found. A smaller rank is a better one.
 struct JumpMatch {
   uint8_t rank = 0;
   JumpField field = JumpField::Title;
-  /// Of the other title.
+  /// Which of the other titles it is.
   uint8_t index = 0;
   friend bool operator==(const JumpMatch&, const JumpMatch&) = default;
 };
@@ -60,7 +60,7 @@ struct JumpHaystack {
 
   /// None when the word is in no field.
   std::optional<JumpMatch> best_field(const base::SearchWord& term) const;
-  /// For a whole query of several words: a field that is it, or begins with it.
+  /// The best field that is the whole query, or begins with it.
   std::optional<JumpMatch> phrase_field(std::string_view query) const;
 
  private:
@@ -80,7 +80,7 @@ struct JumpQuery {
   bool is_phrase() const { return terms.size() > 1; }
 };
 
-/// Where the query was found, best place first, each place once.
+/// The places where the query was found: the one for the whole query first, each place once.
 std::vector<JumpMatch> collect_matches(const JumpHaystack& haystack, const JumpQuery& query);
 
 /// The text of the entry that a match was found in.

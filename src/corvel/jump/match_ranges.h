@@ -1,4 +1,4 @@
-// Which parts of a text match what was typed, to mark them where the text is shown.
+// The parts of a text that match what was typed, to mark them where the text is shown.
 #pragma once
 #include <cstddef>
 #include <span>
@@ -15,7 +15,7 @@ struct MatchRange {
   friend bool operator==(const MatchRange&, const MatchRange&) = default;
 };
 
-/// Of bytes, in the order of the text, and none touches another. Whole characters are marked.
+/// Ranges of bytes in the order of the text; none touches another. Whole characters are marked.
 std::vector<MatchRange> match_ranges(std::string_view text,
                                      std::span<const base::SearchWord> terms);
 

@@ -1,8 +1,8 @@
-// Which terminal somebody means who types into a list of terminals. They may name it, or what it is
-// in, or both, as in "api 3": the more of what they typed is whole names, the surer it is that one,
-// wherever else the letters are found. Terminals are called 1, 2, 3 ... until somebody names them,
-// and in each space anew: of several the one nearest to the shown terminal is meant. All lists of
-// terminals go by this.
+// Decides which terminal somebody means who types into a list of terminals. They may name it, or
+// what it is in, or both, as in "api 3": the more of what they typed is whole names, the surer it
+// is that one, wherever else the letters are found. Terminals are called 1, 2, 3 ... until somebody
+// names them, and in each space anew: of several the one nearest to the shown terminal is meant.
+// All lists of terminals go by this.
 #pragma once
 #include <algorithm>
 #include <compare>
@@ -36,9 +36,9 @@ struct Meant {
 inline constexpr Meant Meant::Chosen{};
 inline constexpr Meant Meant::Found{.other_words = SIZE_MAX};
 
-/// Where a terminal is.
+/// The space that a terminal is in.
 struct PaneSpace {
-  /// Of the brain.
+  /// The brain that has the space.
   std::string instance_uuid;
   std::string space_id;
   friend bool operator==(const PaneSpace&, const PaneSpace&) = default;
@@ -55,7 +55,7 @@ class TypedName {
                 const PaneSpace& shown) const;
 
  private:
-  /// In lower case, each with a blank on both sides.
+  /// The typed words in lower case, each with a blank on both sides.
   std::string words_;
 };
 
@@ -63,7 +63,7 @@ class TypedName {
 /// `look_at(row)` tells how surely a row is.
 template <class LookAt>
 void select_meant(size_t rows, LookAt look_at, std::optional<size_t>& selected, Meant& meant) {
-  // In the place of one that has gone comes only what was named in full.
+  // Where the selected row has gone, only one that was named in full takes its place.
   meant = std::min(meant, selected ? look_at(*selected) : Meant{.other_words = 1});
   for (size_t row = 0; row < rows && meant > Meant::Chosen; ++row) {
     const Meant now = look_at(row);

@@ -132,7 +132,7 @@ vantor::AnyElement jump_panel(JumpPanel panel, Window& window) {
   const bool is_narrow = width < narrow_below;
   const size_t fits = jump_rows_that_fit(size.height);
   const size_t shown = std::clamp<size_t>(panel.model->rows().size(), 1, fits);
-  // Where it stands doesn't depend on what is found.
+  // The place of the panel doesn't depend on what is found.
   const float top = std::max(
       (size.height - (static_cast<float>(fits) * jump_row_height + panel_extras)) / 3, 12.0f);
   static const vantor::BoxShadows shadow = {

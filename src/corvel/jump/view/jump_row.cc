@@ -51,7 +51,7 @@ std::string_view hint_label(JumpField field, bool is_short) {
   }
 }
 
-/// Where the query was found, unless that is in the names that the row shows anyhow.
+/// Says where the query was found. Null when that is in the names that the row shows anyhow.
 Div* match_hint(const JumpModel& model, const JumpRow& row, bool is_short,
                 const RowColors& colors) {
   auto is_name = [](const JumpMatch& match) { return match.field <= JumpField::PaneId; };
