@@ -13,7 +13,7 @@
 
 namespace corvel {
 
-/// For the window to carry out.
+/// What the window is asked to do.
 struct PaletteEffect {
   struct Send {
     SlotId server = SlotId::None;
@@ -27,7 +27,7 @@ struct PaletteEffect {
     PaneKey pane;
     bool is_favorite = false;
   };
-  // The machines behind the server.
+  // What is asked for in the list of machines behind the server.
   struct FleetRefresh {};
   struct FleetSelect {
     headless::Route route;
@@ -38,13 +38,13 @@ struct PaletteEffect {
   };
   enum class Command : uint8_t {
     Servers,
-    /// The window's own commands.
+    /// Show the window's own commands.
     Window,
-    /// All tabs that are paused.
+    /// Wake all tabs that are paused.
     ResumeAll,
-    /// Back to the terminal.
+    /// Go back to the terminal.
     Resume,
-    /// To the servers that are away.
+    /// Connect the servers that are away.
     Connect,
   };
 

@@ -33,9 +33,9 @@ enum class Button : uint8_t {
   FleetRead,
   FleetBack,
   Servers,
-  /// The window's own commands.
+  /// Shows the window's own commands.
   Window,
-  /// To the terminal.
+  /// Leads back to the terminal.
   Back,
 };
 

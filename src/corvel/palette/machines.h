@@ -19,7 +19,7 @@ class Machines {
 
   /// Whether the server has any. Nothing of them is shown otherwise.
   bool are_offered = false;
-  /// Those that the window keeps connections to, by their ids.
+  /// The ids of machines that the window keeps connected across runs.
   std::set<std::string> pooled;
   /// What the user has to know of them.
   std::string status;

@@ -6,20 +6,17 @@
 #include <unordered_set>
 #include <utility>
 
+#include "corvel/typing/typing.h"
+
 namespace corvel {
 
 using Status = PaletteStatus;
 
-Palette::Palette(PaletteMemory memory) : top(memory.top), remembered_(std::move(memory)) {
-  sessions_.set_collapsed_servers(remembered_.collapsed_servers);
-}
+Palette::Palette(PaletteMemory memory)
+    : top(std::move(memory.top)), sessions_(std::move(memory.expansion)) {}
 
 PaletteMemory Palette::memory() const {
-  PaletteMemory memory{.expanded = sessions_.expanded(),
-                       .collapsed_servers = sessions_.collapsed_servers(),
-                       .top = top};
-  if (const ProjectedSession* session = sessions_.session())
-    memory.instance_uuid = session->source.instance_uuid;
+  PaletteMemory memory{.expansion = sessions_.expansion(), .top = top};
   // Without the filter the user looks for what they had found with it.
   if (sessions_.words().empty()) return memory;
   if (const std::optional<RowKey>& row = sessions_.selected_key()) memory.top = {*row, 0};
@@ -32,8 +29,9 @@ std::optional<PaletteMessage> Palette::message() const {
   const Status& status = request_.status();
   const bool is_error =
       status.kind == Status::Kind::ListError || status.kind == Status::Kind::Unconfirmed;
-  if (settings_error_ && !is_error && status.kind != Status::Kind::Progress)
-    return PaletteMessage{*settings_error_, true};
+  if (status.kind == Status::Kind::Progress) return PaletteMessage{status.text, false};
+  if (request_.has_lost_input()) return PaletteMessage{with_lost_input(status.text), is_error};
+  if (settings_error_ && !is_error) return PaletteMessage{*settings_error_, true};
   if (status.kind != Status::Kind::None) return PaletteMessage{status.text, is_error};
 
   if (sessions_.words().empty() && std::ranges::all_of(sessions_.rows(), &SessionRow::is_command)) {
@@ -47,7 +45,7 @@ std::optional<PaletteMessage> Palette::message() const {
 }
 
 std::string Palette::server_caption() const {
-  const std::string& label = sessions_.server_label();
+  const std::string& label = sessions_.server().label;
   std::string caption = label.empty() ? "Сервер" : label;
   if (sessions_.has_several() && pooled_servers > 1)
     caption += fmt::format(" · пул: {}", pooled_servers);
@@ -61,24 +59,20 @@ bool Palette::awaits_elsewhere(SlotId server) const {
   return request_.is_opening() && request_.server() != server;
 }
 
-void Palette::set_source(SlotId server, std::string target, std::optional<PaneKey> active) {
-  const bool is_other = server != server_ || target != sessions_.target();
+void Palette::set_source(SessionList::Active active) {
   // What another one was asked for, or this one while another was listed, is still on its way.
-  const bool goes_on = awaits_elsewhere(server) || (request_.is_opening() && server != server_);
-  server_ = server;
-  // What the connection before left open is still to be read.
-  const bool is_unconfirmed = !is_other && request_.status().kind == Status::Kind::Unconfirmed;
-  if (!goes_on) request_.finish(is_unconfirmed ? request_.status() : Status());
-  if (is_other) {
-    sessions_.set_server_label({});
-    sessions_.show({.slot = server, .target = std::move(target)}, std::move(active));
-  } else {
-    sessions_.set_active(std::move(active));
-  }
+  const bool goes_on =
+      awaits_elsewhere(active.server) || (request_.is_opening() && active.server != server());
+  // What a connection left open, or that another one is lost, is still to be read.
+  const Status status = request_.status();
+  const bool is_news = status.kind == Status::Kind::Unconfirmed ||
+                       (status.lost != SlotId::None && status.lost != active.server);
+  if (!goes_on) request_.finish(is_news ? status : Status());
+  sessions_.set_active(std::move(active));
 }
 
 void Palette::await_connection(SlotId server) {
-  server_ = server;
+  sessions_.set_active({server});
   if (!awaits_elsewhere(server))
     request_.begin(PaletteRequest::Connecting{}, server, "Подключение…");
 }
@@ -116,18 +110,11 @@ void Palette::show_settings_error(std::string text) {
   if (request_.status().kind == Status::Kind::ListError) request_.finish();  // an older one
 }
 
-bool Palette::start_refresh(std::string_view target) {
-  if (!request_.is_idle() || sessions_.server_label().empty() || target != sessions_.target())
-    return false;
-  request_.begin(PaletteRequest::Refresh{}, server_, "Обновление списка…");
-  return true;
-}
-
 // ---- The sessions ----
 
 namespace {
 
-/// Of one brain, and each once.
+/// All panes are of one brain, and each is listed once.
 bool are_consistent(const std::vector<ProjectedRow>& panes) {
   std::unordered_set<std::string_view> ids;
   return std::ranges::all_of(panes, [&](const ProjectedRow& pane) {
@@ -147,58 +134,68 @@ bool changes_session(const ManageRequest& request) {
 
 }  // namespace
 
-bool Palette::take_sessions(ConnectedServer server, std::optional<PaneKey> active) {
-  const ProjectedSession* before = sessions_.session();
-  const ProjectedSession* now = server.session.get();
-  if (server.target != sessions_.target() || (before && now && is_older(*now, *before)))
-    return false;
-  if (!now && !are_consistent(server.panes)) {
-    sessions_.show({.slot = server_, .target = sessions_.target()}, std::move(active));
-    request_.finish();
-    show_list_error("Список содержит несовместимые идентификаторы mux. Обновите его.");
-    return false;
+void Palette::show_servers(std::vector<ConnectedServer> servers, SessionList::Active active,
+                           std::string_view note) {
+  bool is_mixed = false;  // the current server has panes of several brains
+  for (ConnectedServer& server : servers) {
+    const ProjectedSession* known = session_of(server.slot);
+    if (known && server.session && is_older(*server.session, *known))
+      server.session = sessions_.find_server(server.slot)->session;
+    if (server.session || are_consistent(server.panes)) continue;
+    server.panes.clear();
+    is_mixed |= server.slot == active.server;
   }
-  if (const auto* close = form_ ? form_->as<PaletteForm::CloseConfirm>() : nullptr;
-      close && before && now) {
-    if (std::optional<std::string> change = changed_since(close->plan, *before, *now))
-      open_form(PaletteForm::Message{*std::move(change)}, server_);
-  }
-  const bool is_first = !before && now && now->source.instance_uuid == remembered_.instance_uuid;
+  recheck_form(servers);
+  auto current = std::ranges::find(servers, active.server, &ConnectedServer::slot);
+  const bool is_there = current != servers.end();
+  const bool is_listed = is_there && current->is_listed;
+
   const std::optional<RowKey> selected = sessions_.selected_key();
-  // First, so that the shown terminal has a row that can be selected.
-  if (is_first && sessions_.expanded().empty()) sessions_.restore_expanded(remembered_.expanded);
-  server.slot = server_;
-  sessions_.show(std::move(server), std::move(active));
+  sessions_.show(std::move(servers), std::move(active));
   if (sessions_.selected_key() != selected) scroll_to(Scroll::ToSelection);
-  return true;
+  constexpr char mixed[] = "Список содержит несовместимые идентификаторы mux. Обновите его.";
+  if (is_mixed && !awaits_elsewhere(server()) && request_.status().text != mixed) {
+    request_.finish();
+    show_list_error(mixed);
+  } else if (is_listed && !is_mixed) {
+    settle_request(note);
+  } else if (is_there && request_.is_idle() && request_.status().kind == Status::Kind::None) {
+    request_.begin(PaletteRequest::Refresh{}, server(), "Обновление списка…");
+  }
+  if (!note.empty()) scroll_to(Scroll::ToTop);
 }
 
-void Palette::show_sessions(ConnectedServer server, std::optional<PaneKey> active,
-                            std::string_view note) {
-  if (!take_sessions(std::move(server), std::move(active))) return;
-  // Whoever leaves a terminal for a new one hears of the old one's end meanwhile.
-  const bool goes_on = request_.is_opening() && may_be_answered();
-  if ((!note.empty() && !goes_on) || (!request_.is_idle() && !may_be_answered()))
-    settle_request(note);
-  if (!note.empty()) scroll_to(Scroll::ToTop);
+/// The user is asked to close what they see, and it may have changed.
+void Palette::recheck_form(const std::vector<ConnectedServer>& servers) {
+  const auto* close = form_ ? form_->as<PaletteForm::CloseConfirm>() : nullptr;
+  if (!close) return;
+  const ProjectedSession* before = session_of(form_->server);
+  auto now = std::ranges::find(servers, form_->server, &ConnectedServer::slot);
+  if (!before || now == servers.end() || !now->session) return;
+  if (std::optional<std::string> change = changed_since(close->plan, *before, *now->session))
+    open_form(PaletteForm::Message{*std::move(change)}, form_->server);
 }
 
 /// Whether the answer may still come, now that the sessions are these.
 bool Palette::may_be_answered() const {
   if (request_.pending<PaletteRequest::Detach>()) return true;
-  if (request_.server() != server_) return !request_.is_idle();
+  if (request_.server() != server()) return !request_.is_idle();
   if (const auto* operation = request_.pending<PaletteRequest::Operation>())
     return sessions_.is_current(operation->request.source);
   if (const auto* open = request_.pending<PaletteRequest::Open>())
-    return sessions_.find_pane(server_, open->pane.pane_id) != nullptr;
+    return sessions_.find_pane(server(), open->pane.pane_id) != nullptr;
   const auto* create = request_.pending<PaletteRequest::Create>();
+  const std::span<const ProjectedRow> panes = sessions_.server().running();
   // Without panes nobody knew which brain it was.
-  return create && (create->instance_uuid.empty() || sessions_.panes().empty() ||
-                    create->instance_uuid == sessions_.panes()[0].instance_uuid);
+  return create && (create->instance_uuid.empty() || panes.empty() ||
+                    create->instance_uuid == panes[0].instance_uuid);
 }
 
-/// The list is here, and what was asked for before is over.
+/// The list is here, and what was asked for before may be over.
 void Palette::settle_request(std::string_view note) {
+  // Whoever leaves a terminal for a new one hears of the old one's end meanwhile.
+  const bool goes_on = may_be_answered() && (note.empty() || request_.is_opening());
+  if (goes_on || (request_.is_idle() && note.empty())) return;
   const auto* operation = request_.pending<PaletteRequest::Operation>();
   const bool was_change = operation && changes_session(operation->request);
   const bool was_wanted = request_.pending<PaletteRequest::Detach>() != nullptr;
@@ -212,12 +209,6 @@ void Palette::settle_request(std::string_view note) {
     request_.finish(
         {was_wanted ? Status::Kind::Notice : Status::Kind::ListError, std::string(note)});
   }
-}
-
-void Palette::show_servers(std::vector<ConnectedServer> servers, SessionList::Active active) {
-  const std::optional<RowKey> selected = sessions_.selected_key();
-  sessions_.show_servers(std::move(servers), std::move(active));
-  if (sessions_.selected_key() != selected) scroll_to(Scroll::ToSelection);
 }
 
 // ---- Answers ----
@@ -282,14 +273,9 @@ void Palette::show_list_error(std::string text, SlotId lost) {
   scroll_to(Scroll::ToTop);  // where it stands
 }
 
-void Palette::show_notice(std::string text) {
-  request_.notice(std::move(text));
+void Palette::note_lost_input() {
+  request_.note_lost_input();
   scroll_to(Scroll::ToTop);
-}
-
-void Palette::reword(std::string text) {
-  if (request_.status().kind == Status::Kind::None) return show_list_error(std::move(text));
-  request_.reword(std::move(text));
 }
 
 void Palette::show_unconfirmed(std::string_view detail) {
@@ -300,7 +286,7 @@ void Palette::show_unconfirmed(std::string_view detail) {
 void Palette::lose_connection(SlotId server, std::string_view why) {
   if (form_ && form_->server == server) form_->error = why;
   const bool was_asked = !request_.is_idle() && request_.server() == server;
-  if ((!was_asked && server != server_) || awaits_elsewhere(server)) return;
+  if ((!was_asked && server != this->server()) || awaits_elsewhere(server)) return;
   if (request_.is_idle() && request_.status().text == why) return;  // it was tried once more
   // The list may have told of the end before, and what was asked is unconfirmed since then.
   const bool is_unconfirmed = request_.status().kind == Status::Kind::Unconfirmed;

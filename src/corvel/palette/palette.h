@@ -2,19 +2,25 @@
 // makes one each time that somebody opens it, tells it what the servers say, hands it what the user
 // does, and carries out what it gives back:
 //
-//   palette.show_sessions({.target = "local", .session = session}, shown_pane, "");
+//   palette.show_servers({{.slot = here, .session = session}}, {here, shown_pane});
 //   palette.type("проект");
 //   if (auto action = palette.activate_focused()) effect = palette.act(*std::move(action));
 //
-// Its parts are tried by themselves:
+// Each rule has one place, and most are plain data that is tried by itself:
 //
-//   session_list.h      the sessions, and the filter
-//   palette_request.h   the request under way, and the line that tells of it
-//   palette_form.h      the open form
-//   machines.h          the machines behind the server
+//   session_list.h         which row is selected, what a row says, what is folded
+//     session_rows.h       which rows a single server has, and their order
+//     server_rows.h        the same for several servers
+//     session_search.h     by which texts something is found
+//     jump/typed_name.h    which terminal is meant by what is typed
+//   palette_request.h      what a server is asked for, and the line above the list that tells of it
+//   palette_form.h         names, and what has to be confirmed
+//   machines.h             the machines behind a server
+//   settings_pages.h       the pages, and the order in which the Tab key goes
 //
 // How they play together: palette.cc with what comes from the servers, palette_actions.cc with what
-// the user does, palette_focus.cc with the way of the focus. Main thread only.
+// the user does, palette_focus.cc with which buttons there are and what Enter does. view/ has the
+// keys and the look. Main thread only.
 #pragma once
 #include <algorithm>
 #include <cstddef>
@@ -38,10 +44,7 @@ namespace corvel {
 
 /// How the list was left. The next palette begins with it.
 struct PaletteMemory {
-  /// Whose groups these are: another brain has the same ids for other things.
-  std::string instance_uuid;
-  std::set<RowTarget> expanded;
-  std::set<SlotId> collapsed_servers;
+  Expansion expansion;
   struct Place {
     RowKey row;
     /// How much of it lies above the edge, in logical pixels.
@@ -60,7 +63,7 @@ struct PaletteMessage {
 /// A server of the pool that isn't connected.
 struct UnavailableServer {
   std::string label;
-  /// Why not; empty where nobody knows.
+  /// The reason; empty where nobody knows.
   std::string detail;
 };
 
@@ -71,7 +74,7 @@ class Palette {
   // ---- What is to be seen ----
 
   /// The server that the window works with.
-  SlotId server() const { return server_; }
+  SlotId server() const { return sessions_.active().server; }
   const SessionList& sessions() const { return sessions_; }
 
   const PaletteRequest& request() const { return request_; }
@@ -101,30 +104,31 @@ class Palette {
   size_t paused_tabs = 0;
   /// The settings of headless servers can be shown.
   bool has_headless = false;
-  /// In use. The page on which it is chosen begins there.
+  /// The tone in use. The page on which it is chosen begins at its button.
   Tone tone = Tone::System;
 
-  /// For a new one, which needn't wait for its server.
+  /// Begins on this page. A new palette needn't wait for its server.
   void open_at(Page page);
 
   // ---- What the servers say ----
 
-  /// From now on the window works with this server. `active` is the pane that it shows.
-  void set_source(SlotId server, std::string target, std::optional<PaneKey> active);
-  /// The same for a server that is being connected to.
+  /// The window works with this server from now on, or its connection is a new one.
+  void set_source(SessionList::Active active);
+  /// The window works with this server from now on, and it isn't connected yet.
   void await_connection(SlotId server);
-  /// The user's name for it.
-  void set_server_label(std::string label) { sessions_.set_server_label(std::move(label)); }
-  void set_paused(PausedMarks paused) { sessions_.set_paused(std::move(paused)); }
+  /// The user calls the server that the window works with by another name.
+  void set_server_label(std::string label) {
+    sessions_.set_server_label(server(), std::move(label));
+  }
   /// Favourites, or why they can't be read. True when anything is different.
   bool load_session_settings(const base::Result<SessionSettings>& settings);
   /// Read until they are loaded again.
   void show_settings_error(std::string text);
 
-  /// The sessions as they are now. `note` says why a list has taken the place of a terminal; it is
-  /// empty where they have only changed.
-  void show_sessions(ConnectedServer server, std::optional<PaneKey> active, std::string_view note);
-  void show_servers(std::vector<ConnectedServer> servers, SessionList::Active active);
+  /// All servers that are connected, with their sessions as they are now. `note` says why the list
+  /// has taken the place of a terminal; it is empty where something has only changed.
+  void show_servers(std::vector<ConnectedServer> servers, SessionList::Active active,
+                    std::string_view note = {});
   /// The answer to a change that was asked for.
   void apply(const Source& source, ManageOutcome outcome, uint64_t stamp);
   /// Whether a terminal that has just opened is what the user waits for.
@@ -134,20 +138,19 @@ class Palette {
 
   /// What was asked for last couldn't be sent. What the user has entered for it stays.
   void take_back(std::string why);
-  /// Where it tells that a connection is lost, it goes when that is back.
+  /// Something went wrong. When that is the loss of the connection to `lost`, the user reads of it
+  /// until that server is back.
   void show_list_error(std::string text, SlotId lost = SlotId::None);
   void note_connected(SlotId server);
-  /// What is told of the last request says more now.
-  void reword(std::string text);
+  /// What was typed last may never have arrived. That is told, too, until the user asks for
+  /// something else.
+  void note_lost_input();
   void show_unconfirmed(std::string_view detail);
   void show_no_active_session() { request_.notice("Нет активной сессии. Выберите панель."); }
-  void show_notice(std::string text);
   /// Whoever goes about in the list stays at the same machine.
   void show_machines(std::shared_ptr<const Machines::Catalog> catalog);
   /// A connection has gone, with the answer that it owed.
   void lose_connection(SlotId server, std::string_view why);
-  /// True when the caller is to ask for the list.
-  bool start_refresh(std::string_view target);
 
   // ---- What the user does (palette_actions.cc) ----
 
@@ -170,7 +173,7 @@ class Palette {
     /// The window draws its own title panel.
     bool has_window_commands = false;
     Face face = Face::System;
-    /// Whose key dictation uses; none while there is no dictation.
+    /// Dictation uses the service's own key or the user's; none while there is no dictation.
     std::optional<KeySource> key_source = {};
   };
   /// The buttons that go with the list, as it is now.
@@ -186,7 +189,7 @@ class Palette {
   PaletteAction favorite_toggle_action(const PaneKey& pane) const;
   /// Chooses the machine.
   std::optional<PaletteAction> machine_action(size_t row) const;
-  // Where the row is.
+  // Create something beside what the row shows; none where that isn't possible.
   std::optional<PaletteAction> create_space_action(const SessionRow& row) const;
   std::optional<PaletteAction> create_tab_action(const SessionRow& row) const;
   /// What Left and Right do where there is something to choose.
@@ -194,9 +197,9 @@ class Palette {
 
   // ---- Scrolling, for whoever draws the list ----
 
-  /// The later ones come first.
+  /// When several are asked for, the one that stands last here is carried out.
   enum class Scroll : uint8_t { Stay, ToSelection, ToMemory, ToTop };
-  /// Where the next frame has to go.
+  /// What the next frame has to scroll to.
   Scroll take_scroll() { return std::exchange(scroll_, Scroll::Stay); }
   /// What stands at the upper edge; while something is typed, what stood there before.
   std::optional<PaletteMemory::Place> top;
@@ -223,7 +226,6 @@ class Palette {
   void change_filter(F change);
   std::optional<PaletteEffect> submit_form();
   PaletteEffect submit_operation(decltype(ManageRequest::what) what, SlotId server, Source source);
-  PaletteEffect send(FarCommand command);
   void open_form(decltype(PaletteForm::body) body, SlotId server);
   void close_form();
   const ProjectedSession* session_of(SlotId server) const;
@@ -235,10 +237,10 @@ class Palette {
   bool is_there(Speech choice, const Surroundings& around) const;
   std::optional<PaletteAction> press(Button button) const;
 
-  bool take_sessions(ConnectedServer server, std::optional<PaneKey> active);
+  void recheck_form(const std::vector<ConnectedServer>& servers);
+  void settle_request(std::string_view note);
   bool may_be_answered() const;
   bool awaits_elsewhere(SlotId server) const;
-  void settle_request(std::string_view note);
   void conclude(const ManageRequest& asked, SlotId server, ManageOutcome::Created& created);
   void conclude(const ManageRequest& asked, SlotId server, ManageOutcome::Planned& planned);
   void conclude(const ManageRequest& asked, SlotId server, ManageOutcome::Renamed& renamed);
@@ -248,18 +250,16 @@ class Palette {
 
   void scroll_to(Scroll where) { scroll_ = std::max(scroll_, where); }
 
-  SlotId server_ = SlotId::None;
   SessionList sessions_;
   PaletteRequest request_;
   std::optional<PaletteForm> form_;
-  /// Of the change that was asked for last, until it is on its way.
+  /// The form with which the last change was asked for. It's back if that can't be sent.
   std::optional<PaletteForm> unsent_form_;
   Page page_ = Page::Sessions;
   Control focus_ = Button::Filter;
   std::optional<std::string> settings_error_;
   std::string folder_notice_;
   Scroll scroll_ = Scroll::ToMemory;
-  const PaletteMemory remembered_;
 };
 
 }  // namespace corvel

@@ -102,10 +102,6 @@ void Palette::expand_selected(bool expand) {
   scroll_to(Scroll::ToSelection);
 }
 
-PaletteEffect Palette::send(FarCommand command) {
-  return {PaletteEffect::Send{server_, std::move(command)}};
-}
-
 // ---- Rows ----
 
 Effect Palette::carry_out(PaletteAction::Pick& pick) {
@@ -126,19 +122,21 @@ Effect Palette::carry_out(PaletteAction::Pick& pick) {
 }
 
 Effect Palette::create_session() {
-  PaletteRequest::Create create{.target = sessions_.target()};
-  for (const ProjectedRow& pane : sessions_.panes()) {
+  const ConnectedServer& server = sessions_.server();
+  PaletteRequest::Create create{.target = server.target};
+  for (const ProjectedRow& pane : server.running()) {
     create.instance_uuid = pane.instance_uuid;
     create.known_panes.insert(pane.pane_id);
   }
-  request_.begin(std::move(create), server_, "Создание сессии…");
-  return send({FarCommand::Attach{}});
+  request_.begin(std::move(create), server.slot, "Создание сессии…");
+  return PaletteEffect{PaletteEffect::Send{server.slot, {FarCommand::Attach{}}}};
 }
 
 Effect Palette::detach() {
-  request_.begin(PaletteRequest::Detach{}, server_, "Отсоединение…");
-  sessions_.set_active(std::nullopt);
-  return send({FarCommand::Detach{}});
+  const SlotId server = sessions_.server().slot;
+  request_.begin(PaletteRequest::Detach{}, server, "Отсоединение…");
+  sessions_.set_active({server, std::nullopt, sessions_.active().space});
+  return PaletteEffect{PaletteEffect::Send{server, {FarCommand::Detach{}}}};
 }
 
 PaletteEffect Palette::open_pane(SlotId server, PaneKey pane) {
@@ -193,7 +191,7 @@ bool Palette::may_change(SlotId server, const Source& source) const {
 }
 
 Effect Palette::carry_out(PaletteAction::ExpandAll& expand) {
-  if (!may_change(server_, expand.source)) return std::nullopt;
+  if (!may_change(sessions_.server().slot, expand.source)) return std::nullopt;
   sessions_.expand_all(expand.expanded);
   focus_ = Button::Filter;
   scroll_to(Scroll::ToSelection);
@@ -213,10 +211,11 @@ Effect Palette::carry_out(PaletteAction::CreateTab& create) {
 }
 
 Effect Palette::carry_out(PaletteAction::OpenMenu& menu) {
-  RowKey row{server_, RowKey::Branch{menu.source, menu.target}};
-  if (!may_change(server_, menu.source) || !sessions_.find(row)) return std::nullopt;
+  const SlotId server = sessions_.server().slot;
+  RowKey row{server, RowKey::Branch{menu.source, menu.target}};
+  if (!may_change(server, menu.source) || !sessions_.find(row)) return std::nullopt;
   sessions_.select(row);
-  open_form(PaletteForm::GroupMenu{menu.target}, server_);
+  open_form(PaletteForm::GroupMenu{menu.target}, server);
   return std::nullopt;
 }
 
@@ -230,7 +229,7 @@ void Palette::open_form(decltype(PaletteForm::body) body, SlotId server) {
   form_.emplace(PaletteForm{.body = std::move(body),
                             .server = server,
                             .instance_uuid = session ? session->source.instance_uuid : "",
-                            .server_label = known ? known->label : sessions_.server_label()});
+                            .server_label = known ? known->label : ""});
 }
 
 std::optional<SpaceTab> Palette::find_form_target(const RowTarget& target) const {

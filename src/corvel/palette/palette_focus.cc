@@ -35,7 +35,7 @@ std::vector<Control> order_of(const PaletteForm& form, bool can_close) {
   return order;
 }
 
-/// From `focus` on, the first one that `is_offered`, around the ends.
+/// The next control after `focus` that `is_offered`. After the last one comes the first.
 template <class F>
 Control next(std::span<const Control> order, const Control& focus, bool backward, F is_offered) {
   const size_t count = order.size();
@@ -53,8 +53,8 @@ Control next(std::span<const Control> order, const Control& focus, bool backward
 // ---- What there is to go to ----
 
 bool Palette::offers_machines() const {
-  return machines.are_offered && machines.leads_to(sessions_.target()) && page_ == Page::Sessions &&
-         !request_.pending<PaletteRequest::Operation>() && !form_;
+  return machines.are_offered && machines.leads_to(sessions_.server().target) &&
+         page_ == Page::Sessions && !request_.pending<PaletteRequest::Operation>() && !form_;
 }
 
 bool Palette::chooses_machine() const {
@@ -226,7 +226,7 @@ std::optional<PaletteAction> Palette::press(Button button) const {
     case Button::NewSpace:
       if (row) return create_space_action(*row);
       if (!session) return std::nullopt;
-      return PaletteAction{PaletteAction::CreateSpace{server_, session->source}};
+      return PaletteAction{PaletteAction::CreateSpace{sessions_.server().slot, session->source}};
     case Button::NewTab: return row ? create_tab_action(*row) : std::nullopt;
     case Button::ExpandAll:
     case Button::CollapseAll:

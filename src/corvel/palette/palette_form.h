@@ -21,7 +21,7 @@ struct PaletteForm {
   struct GroupMenu {
     RowTarget target;
   };
-  /// Of a new space, or another name for something.
+  /// The user types the name of a new space, or another name for a space or tab.
   struct NameEntry {
     std::string text;
     std::optional<RowTarget> renames;
@@ -37,9 +37,9 @@ struct PaletteForm {
   };
 
   std::variant<GroupMenu, NameEntry, CloseConfirm, Message> body;
-  /// Whose session it is about.
+  /// The server on which something is changed.
   SlotId server = SlotId::None;
-  /// Another brain has the same ids for other things.
+  /// The server's brain: another one has the same ids for other things.
   std::string instance_uuid;
   std::string server_label;
   const uint64_t stamp = next_stamp();

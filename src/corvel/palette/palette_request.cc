@@ -27,6 +27,7 @@ void PaletteRequest::begin(Pending pending, SlotId server, std::string_view prog
   pending_ = std::move(pending);
   server_ = server;
   status_ = {StatusKind::Progress, std::string(progress)};
+  if (!is_reading()) has_lost_input_ = false;
 }
 
 void PaletteRequest::finish(PaletteStatus status) {

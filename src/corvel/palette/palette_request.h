@@ -23,7 +23,7 @@ struct PaletteStatus {
   friend bool operator==(const PaletteStatus&, const PaletteStatus&) = default;
 };
 
-/// A new space or tab comes with one.
+/// Asks for a new space or tab, which begins with a terminal.
 bool creates_terminal(const ManageRequest& request);
 
 class PaletteRequest {
@@ -57,13 +57,13 @@ class PaletteRequest {
   bool is_opening() const;
   /// The list is on its way, which nobody has to wait for.
   bool is_reading() const { return pending<Connecting>() || pending<Refresh>(); }
-  /// Whose answer is waited for.
+  /// The server that has to answer.
   SlotId server() const { return server_; }
   /// Whether this terminal is what the user waits for.
   bool awaits(const PaneKey& pane) const;
   const PaletteStatus& status() const { return status_; }
 
-  /// In the place of whatever was pending.
+  /// Whatever was pending is forgotten.
   void begin(Pending pending, SlotId server, std::string_view progress);
   /// The answer is here. With nothing to tell, the line is empty.
   void finish(PaletteStatus status = {});
@@ -74,7 +74,10 @@ class PaletteRequest {
   }
   /// Nobody knows whether it was done.
   void leave_unconfirmed(std::string_view detail);
-  void reword(std::string text) { status_.text = std::move(text); }
+  /// What was typed last may never have arrived. It's told beside all else until the user asks for
+  /// something.
+  void note_lost_input() { has_lost_input_ = true; }
+  bool has_lost_input() const { return has_lost_input_; }
   /// Only where there is nothing more important to read.
   void notice(std::string text);
   /// The user has seen what isn't confirmed, and goes on.
@@ -84,6 +87,7 @@ class PaletteRequest {
   std::optional<Pending> pending_ = Connecting{};
   SlotId server_ = SlotId::None;
   PaletteStatus status_{PaletteStatus::Kind::Progress, "Подключение…"};
+  bool has_lost_input_ = false;
 };
 
 }  // namespace corvel

@@ -18,14 +18,18 @@ constexpr char work[] = "Проект[Сборка: make vim | Логи: tail~] 
 struct Story {
   explicit Story(std::string_view session = work,
                  std::optional<PaneKey> active = sample_pane("p1")) {
-    palette.set_source(here, "local", active);
-    palette.set_server_label("Локально");
+    palette.set_source({here, active});
     changes_to(session);
   }
 
   void changes_to(std::string_view session, std::string_view note = "") {
-    palette.show_sessions({.target = "local", .session = sample_session(session, ++revision)},
-                          palette.sessions().active(), note);
+    show({.session = sample_session(session, ++revision)}, note);
+  }
+  void show(ConnectedServer server, std::string_view note = "") {
+    server.slot = here;
+    server.label = "Локально";
+    server.target = "local";
+    palette.show_servers({std::move(server)}, palette.sessions().active(), note);
   }
   /// The server's answer to what was asked last.
   void answer(decltype(ManageOutcome::what) what) {
@@ -151,7 +155,7 @@ TEST(Palette, DetachingEndsWithoutAWordOrWithTheServersOwn) {
   Story story;
   story.go_to("Отсоединиться");
   EXPECT_EQ(story.press(Button::Filter), "detach");
-  EXPECT_FALSE(story.palette.sessions().active());
+  EXPECT_FALSE(story.palette.sessions().active().pane);
   story.changes_to(work, "Detached. The session is still running.");
   EXPECT_EQ(story.message(), "Detached. The session is still running.");
 
@@ -215,10 +219,10 @@ TEST(Palette, ANameIsNotGivenToWhatAnotherBrainCallsTheSame) {
   auto session = sample_session(work, 1);
   session->source.instance_uuid = "another";
   session->source.epoch += 1;
-  story.palette.show_sessions({.target = "local", .session = session}, {}, "");
+  story.show({.session = session});
   EXPECT_EQ(story.press(Button::Filter), "");
   EXPECT_EQ(story.palette.form()->error, "Цель недоступна.");
-  story.palette.set_source(there, "far:office", {});
+  story.palette.set_source({there});
   story.press(Button::Filter);
   EXPECT_FALSE(story.palette.form()->error.empty());
 }
@@ -300,7 +304,7 @@ TEST(Palette, WhatWasAskedOfALostConnectionIsNotConfirmed) {
 
   Story closing;
   closing.press(Button::NewTab);
-  closing.palette.show_sessions({.target = "local", .session = {}}, {}, "");
+  closing.show({});
   EXPECT_EQ(closing.message(), unconfirmed);
   closing.palette.lose_connection(here, "Связь потеряна");
   EXPECT_EQ(closing.message(), unconfirmed + " Связь потеряна") << "behind it, and not over it";
@@ -315,25 +319,23 @@ TEST(Palette, WhatWasAskedOfALostConnectionIsNotConfirmed) {
   EXPECT_EQ(typing.palette.form()->error, "");
 }
 
-TEST(Palette, AListThatIsOlderOrOfAnotherServerIsNotTaken) {
+TEST(Palette, AListThatIsOlderIsNotTaken) {
   Story story;
   auto shows = [&](std::string_view title) {
     const SessionList& list = story.palette.sessions();
     return list.title(list.rows()[0]) == title;
   };
   auto old = sample_session("Старый[: x]", 0);
-  story.palette.show_sessions({.target = "local", .session = old}, {}, "");
+  story.show({.session = old});
   EXPECT_TRUE(shows("Проект"));
   auto restarted = sample_session("Заново[: x]", 0);
   restarted->source = {"local", "another", 2};
-  story.palette.show_sessions({.target = "far:x", .session = restarted}, {}, "");
-  EXPECT_TRUE(shows("Проект"));
-  story.palette.show_sessions({.target = "local", .session = restarted}, {}, "");
+  story.show({.session = restarted});
   EXPECT_TRUE(shows("Заново")) << "its revisions begin anew";
 
   std::vector<ProjectedRow> mixed = restarted->rows;
   mixed.push_back(old->rows[0]);
-  story.palette.show_sessions({.target = "local", .session = {}, .panes = mixed}, {}, "");
+  story.show({.panes = mixed});
   EXPECT_EQ(story.message(), "! Список содержит несовместимые идентификаторы mux. Обновите его.");
 }
 
@@ -412,12 +414,11 @@ TEST(Palette, WhereNoServerHasATerminalEnterLeadsToANewOne) {
 }
 
 TEST(Palette, UnfoldsAServerThatTheLastOneLeftFolded) {
-  Palette palette({.collapsed_servers = {here}});
-  palette.set_source(here, "local", {});
-  palette.show_sessions({.target = "local", .session = sample_session(work)}, {}, "");
+  Palette palette({.expansion = {.collapsed_servers = {here}}});
+  palette.set_source({here});
   palette.show_servers({{.slot = here, .label = "Локально", .session = sample_session(work)},
                         {.slot = there, .label = "work", .session = sample_session("Дом[: htop]")}},
-                       {});
+                       {here});
   EXPECT_EQ(palette.sessions().rows().size(), 3u);
   palette.act({PaletteAction::Pick{{.server = here}}});
   EXPECT_EQ(palette.sessions().rows().size(), 10u);
@@ -521,7 +522,7 @@ TEST(Palette, AMachineOfTheServerIsChosen) {
   Machines& machines = story.palette.machines;
   machines.are_offered = true;
   EXPECT_FALSE(story.palette.offers_machines()) << "a brain of this machine leads nowhere";
-  story.palette.set_source(here, "far:office", {});
+  story.palette.show_servers({{.slot = here, .target = "far:office"}}, {here});
   EXPECT_TRUE(story.palette.offers_machines());
   EXPECT_EQ(machines.selected_caption(), "Headless · локально");
   machines.set_catalog(
@@ -563,10 +564,9 @@ TEST(Palette, TheNextOneBeginsWhereTheLastOneEnded) {
   PaletteMemory memory = story.palette.memory();
   auto rows = [&](std::string instance) {
     Palette next(memory);
-    next.set_source(here, "local", {});
     auto session = sample_session(work);
     session->source.instance_uuid = std::move(instance);
-    next.show_sessions({.target = "local", .session = session}, {}, "");
+    next.show_servers({{.slot = here, .target = "local", .session = session}}, {here});
     return next.sessions().rows().size();
   };
   EXPECT_EQ(rows("brain"), 5u);
@@ -575,8 +575,8 @@ TEST(Palette, TheNextOneBeginsWhereTheLastOneEnded) {
   story.go_to("Сборка");
   story.palette.expand_selected(true);
   Palette next(story.palette.memory());
-  next.set_source(here, "local", sample_pane("p1"));
-  next.show_sessions({.target = "local", .session = sample_session(work)}, sample_pane("p1"), "");
+  next.show_servers({{.slot = here, .target = "local", .session = sample_session(work)}},
+                    {here, sample_pane("p1")});
   const std::optional<RowKey>& selected = next.sessions().selected_key();
   ASSERT_TRUE(selected && selected->pane());
   EXPECT_EQ(*selected->pane(), sample_pane("p1")) << "the terminal that is shown";

@@ -1,5 +1,5 @@
-// Which rows several servers have together: a heading for each, and below it, unless the user has
-// folded it, the spaces, tabs and panes that match what is typed.
+// The rows that several servers have together: a heading for each, and below it, unless the user
+// has folded it, the spaces, tabs and panes that match what is typed.
 #pragma once
 #include <set>
 #include <span>
@@ -13,7 +13,7 @@ std::vector<SessionRow> build_server_rows(std::span<const ConnectedServer> serve
                                           const FilterWords& words,
                                           const std::set<SlotId>& collapsed);
 
-/// It is shown by its pane alone.
+/// Such a space has no row: its pane stands for it.
 bool has_one_pane(const SpaceNode& space);
 
 }  // namespace corvel

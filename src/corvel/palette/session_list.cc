@@ -18,42 +18,31 @@ using ListRowKind = SessionRow::Kind;
 
 // ---- What there is ----
 
-void SessionList::show(ConnectedServer server, std::optional<PaneKey> active) {
-  server.label = std::move(own_.label);
-  server.paused = std::move(own_.paused);
-  own_ = std::move(server);
-  active_.server = own_.slot;
-  follow(std::move(active));
-  rebuild();
-}
-
-void SessionList::set_active(std::optional<PaneKey> pane) {
-  if (pane == active_.pane) return;
-  follow(std::move(pane));
-  rebuild();
-}
-
-void SessionList::show_servers(std::vector<ConnectedServer> servers, Active active) {
-  if (servers.size() < 2) servers.clear();
+void SessionList::show(std::vector<ConnectedServer> servers, Active active) {
   for (ConnectedServer& server : servers) {
-    auto same = std::ranges::find(listed(), server.session, &ConnectedServer::session);
-    if (server.session && same != listed().end()) server.texts = same->texts;
+    auto same = std::ranges::find(servers_, server.session, &ConnectedServer::session);
+    if (server.session && same != servers_.end()) server.texts = same->texts;
   }
   const bool had_several = has_several();
-  servers_ = std::move(servers);
-  active_.server = active.server;
-  active_.space = std::move(active.space);
-  follow(std::move(active.pane));
+  if (!servers.empty()) servers_ = std::move(servers);
   if (has_several() != had_several) {
     selection_.shows_names = false;
     select_anew();
   }
+  set_active(std::move(active));
+}
+
+void SessionList::set_active(Active active) {
+  // Another terminal may have come behind the list.
+  const bool has_come = active.pane && active.pane != active_.pane;
+  active_ = std::move(active);
+  if (has_come) select_anew();
   rebuild();
 }
 
-void SessionList::set_paused(PausedMarks paused) {
-  if (paused == own_.paused) return;
-  own_.paused = std::move(paused);
+void SessionList::set_server_label(SlotId server, std::string label) {
+  for (ConnectedServer& known : servers_)
+    if (known.slot == server) known.label = label;
   rebuild();
 }
 
@@ -63,8 +52,14 @@ void SessionList::set_favorites(std::set<PaneKey> favorites) {
   rebuild();
 }
 
+const ConnectedServer& SessionList::server() const {
+  static const ConnectedServer away;
+  if (!has_several()) return servers_[0];
+  const ConnectedServer* current = find_server(active_.server);
+  return current ? *current : away;
+}
+
 const ConnectedServer* SessionList::find_server(SlotId slot) const {
-  if (slot == own_.slot) return &own_;
   auto found = std::ranges::find(servers_, slot, &ConnectedServer::slot);
   return found == servers_.end() ? nullptr : &*found;
 }
@@ -96,12 +91,13 @@ void SessionList::make_rows() {
     rows_ = build_server_rows(servers_, words_, expansion_.collapsed_servers);
     return;
   }
-  if (session()) {
-    rows_ = build_session_tree_rows({.session = *session(),
+  const ConnectedServer& server = servers_[0];
+  if (server.session) {
+    rows_ = build_session_tree_rows({.session = *server.session,
                                      .words = words_,
-                                     .search = words_.empty() ? nullptr : &own_.search(),
+                                     .search = words_.empty() ? nullptr : &server.search(),
                                      .left = words_.all(),
-                                     .paused = own_.paused,
+                                     .paused = server.paused,
                                      .favorites = favorites_},
                                     expansion_);
   } else {
@@ -112,8 +108,9 @@ void SessionList::make_rows() {
 }
 
 void SessionList::add_panes() {
-  for (uint32_t i = 0; i < own_.panes.size(); ++i) {
-    if (words_.empty() || words_.left_by(own_.search().pane(i), words_.all()) == 0)
+  const ConnectedServer& server = servers_[0];
+  for (uint32_t i = 0; i < server.panes.size(); ++i) {
+    if (words_.empty() || words_.left_by(server.search().pane(i), words_.all()) == 0)
       rows_.push_back({.kind = ListRowKind::Pane, .pane = i});
   }
   if (favorites_.empty()) return;
@@ -197,10 +194,11 @@ std::string SessionList::title(const SessionRow& row) const {
 
 std::string SessionList::detail(const SessionRow& row) const {
   if (has_several()) return detail_among_servers(row);
+  const ConnectedServer& server = servers_[0];
   switch (row.kind) {
     case ListRowKind::Server: break;
     case ListRowKind::Space: {
-      const SpaceNode& space = own_.space(row);
+      const SpaceNode& space = server.space(row);
       std::string panes = pane_count_caption(row.counts);
       if (has_plain_tab(space)) return fmt::format("{} · {}", space.id, panes);
       std::string tabs = row.counts.shown_tabs < space.tabs.size()
@@ -209,10 +207,10 @@ std::string SessionList::detail(const SessionRow& row) const {
       return fmt::format("{} · вкладки: {} · {}", space.id, tabs, panes);
     }
     case ListRowKind::Tab:
-      return fmt::format("{} · {}", own_.tab(row).id, pane_count_caption(row.counts));
-    case ListRowKind::Leaf: return pane_detail(row, own_.pane(row).pane_id);
+      return fmt::format("{} · {}", server.tab(row).id, pane_count_caption(row.counts));
+    case ListRowKind::Leaf: return pane_detail(row, server.pane(row).pane_id);
     case ListRowKind::Pane: {
-      const std::string& directory = own_.pane(row).directory;
+      const std::string& directory = server.pane(row).directory;
       if (!is_paused(row)) return directory;
       return directory.empty() ? "‖ Пауза" : fmt::format("‖ Пауза · {}", directory);
     }
@@ -247,10 +245,12 @@ std::string SessionList::pane_detail(const SessionRow& row, std::string text) co
 }
 
 std::string SessionList::new_session_detail() const {
-  const std::string_view server = own_.label.empty() ? "Сервер" : std::string_view(own_.label);
-  if (!session()) return std::string(server);
-  const ProjectedRow* here = active_.pane ? find_pane(own_.slot, active_.pane->pane_id) : nullptr;
-  if (!here) return fmt::format("{} · Space Corvel", server);
+  const ConnectedServer& server = servers_[0];
+  const std::string label = server.label.empty() ? "Сервер" : server.label;
+  if (!server.session) return label;
+  const ProjectedRow* here =
+      active_.pane ? find_pane(active_.server, active_.pane->pane_id) : nullptr;
+  if (!here) return fmt::format("{} · Space Corvel", label);
   return fmt::format("Текущая панель · {} · {} · {}", here->space_label, here->space_id,
                      here->directory);
 }
@@ -310,13 +310,6 @@ void SessionList::find_selected() {
   select_typed_name();
 }
 
-/// Another terminal may have come behind the list.
-void SessionList::follow(std::optional<PaneKey> active) {
-  const bool has_come = active && active != active_.pane;
-  active_.pane = std::move(active);
-  if (has_come) select_anew();
-}
-
 /// Unless the user has chosen something, or typed.
 void SessionList::select_anew() {
   if (words_.empty() && selection_.meant != Meant::Chosen) selection_ = {};
@@ -340,7 +333,7 @@ std::optional<size_t> SessionList::only_choice() const {
   auto is_empty = [](const ConnectedServer& server) {
     return server.session && server.session->spaces.empty();
   };
-  if (!std::ranges::all_of(listed(), is_empty)) return std::nullopt;
+  if (!std::ranges::all_of(servers_, is_empty)) return std::nullopt;
   return find_first(
       [this](const SessionRow& row) { return row.kind == ListRowKind::New || is_active(row); });
 }
@@ -354,7 +347,7 @@ std::optional<size_t> SessionList::default_row() const {
   return find_first([this](const SessionRow& row) { return !words_.empty() || !row.is_command(); });
 }
 
-/// Its row, or that of the folded group which hides it. None where it has gone.
+/// The row of the thing, or of the folded group that hides it. None where the thing has gone.
 std::optional<size_t> SessionList::find_shown(const RowKey& key) const {
   std::optional<size_t> row = find(key);
   const PaneKey* pane = key.pane();
@@ -401,17 +394,22 @@ void SessionList::move_selection(int64_t step) {
 }
 
 void SessionList::select_pane(const PaneKey& pane) {
-  const RowKey key{own_.slot, pane};
+  const RowKey key{server().slot, pane};
   if (!find(key)) return;
   const bool had_names = selection_.key == key && selection_.shows_names;
   select(key);
   selection_.shows_names = !had_names;
 }
 
-std::optional<SessionList::Names> SessionList::names() const {
+const ProjectedRow* SessionList::selected_terminal() const {
   const SessionRow* row = selected_row();
-  if (!selection_.shows_names || !row || !row->is_pane()) return std::nullopt;
-  const ProjectedRow* pane = find_pane(own_.slot, own_.pane(*row).pane_id);
+  if (!row || !row->is_pane()) return nullptr;
+  const ConnectedServer& server = server_of(*row);
+  return find_pane(server.slot, server.pane(*row).pane_id);
+}
+
+std::optional<SessionList::Names> SessionList::names() const {
+  const ProjectedRow* pane = selection_.shows_names ? selected_terminal() : nullptr;
   if (!pane) return std::nullopt;
   return Names{pane->title, pane->tab_label, pane->space_label};
 }
@@ -429,17 +427,19 @@ bool SessionList::is_expanded(const SessionRow& row) const {
     return !words_.empty() || !expansion_.collapsed_servers.contains(server.slot);
   RowTarget target{server.space(row).id};
   if (row.kind == ListRowKind::Tab) target.tab = server.tab(row).id;
-  return expansion_.is_expanded(target, !words_.empty());
+  return expansion_.is_expanded(server.session->source.instance_uuid, target, !words_.empty());
 }
 
 void SessionList::toggle(const SessionRow& row) {
   if (!can_toggle(row)) return;
   const RowKey key = this->key(row);
-  if (const RowKey::Branch* branch = key.branch())
-    return set_expanded(branch->target, !is_expanded(row));
-  std::set<SlotId> collapsed = expansion_.collapsed_servers;
-  if (collapsed.erase(key.server) == 0) collapsed.insert(key.server);
-  set_collapsed_servers(std::move(collapsed));
+  std::set<SlotId>& folded = expansion_.collapsed_servers;
+  if (const RowKey::Branch* branch = key.branch()) {
+    mark_expanded(branch->target, !is_expanded(row));
+  } else if (folded.erase(key.server) == 0) {
+    folded.insert(key.server);
+  }
+  rebuild();
 }
 
 /// Among several servers only those open and close, and only while nothing is typed.
@@ -447,19 +447,11 @@ bool SessionList::can_toggle(const SessionRow& row) const {
   return has_several() ? row.kind == ListRowKind::Server && words_.empty() : row.is_branch();
 }
 
-void SessionList::set_collapsed_servers(std::set<SlotId> servers) {
-  expansion_.collapsed_servers = std::move(servers);
-  rebuild();
-}
-
-void SessionList::set_expanded(const RowTarget& target, bool expanded) {
-  mark_expanded(target, expanded);
-  rebuild();
-}
-
+/// A group of the listed tree.
 void SessionList::mark_expanded(const RowTarget& target, bool expanded) {
-  std::set<RowTarget>& marks =
-      words_.empty() ? expansion_.expanded : expansion_.collapsed_in_filter;
+  std::set<RowTarget>& marks = words_.empty()
+                                   ? expansion_.expanded[servers_[0].session->source.instance_uuid]
+                                   : expansion_.collapsed_in_filter;
   if (expanded == words_.empty()) {
     marks.insert(target);
   } else {
@@ -468,13 +460,14 @@ void SessionList::mark_expanded(const RowTarget& target, bool expanded) {
 }
 
 void SessionList::expand_all(bool expanded) {
-  if (!session()) return;
-  for (const SpaceNode& space : session()->spaces) {
+  const ConnectedServer& server = this->server();
+  if (has_several() || !server.session) return;
+  for (const SpaceNode& space : server.session->spaces) {
     mark_expanded({space.id, std::nullopt}, expanded);
     for (const TabNode& tab : space.tabs) mark_expanded({space.id, tab.id}, expanded);
   }
   if (const SpaceNode* space = expanded ? nullptr : selected_space())
-    selection_.key = {own_.slot, RowKey::Branch{session()->source, {space->id, std::nullopt}}};
+    selection_.key = {server.slot, RowKey::Branch{server.session->source, {space->id, {}}}};
   rebuild();
 }
 
@@ -490,15 +483,11 @@ void SessionList::expand_selected(bool expand) {
     if (goes_in) move_selection(1);
     return;
   }
-  const SpaceNode& space = own_.space(row);
+  const ConnectedServer& server = server_of(row);
+  const SpaceNode& space = server.space(row);
   RowTarget parent{space.id};
-  if (row.kind == ListRowKind::Leaf && !has_plain_tab(space)) parent.tab = own_.tab(row).id;
-  select({own_.slot, RowKey::Branch{session()->source, std::move(parent)}});
-}
-
-void SessionList::restore_expanded(std::set<RowTarget> expanded) {
-  expansion_.expanded = std::move(expanded);
-  rebuild();
+  if (row.kind == ListRowKind::Leaf && !has_plain_tab(space)) parent.tab = server.tab(row).id;
+  select({server.slot, RowKey::Branch{server.session->source, std::move(parent)}});
 }
 
 }  // namespace corvel

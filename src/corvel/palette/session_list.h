@@ -8,7 +8,7 @@
 // - It stays the same thing wherever that moves to. Nothing takes the place of what has gone: Enter
 //   leads nowhere until they choose again.
 //
-//   list.show({.target = "local", .session = session}, {});
+//   list.show({{.slot = here, .target = "local", .session = session}}, {here, shown_pane});
 //   list.type("проект");
 //   for (const SessionRow& row : list.rows()) ... list.title(row) ...
 //
@@ -16,10 +16,8 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <set>
-#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -32,42 +30,39 @@ namespace corvel {
 
 class SessionList {
  public:
+  /// Groups are open as in a list before.
+  explicit SessionList(Expansion expansion = {}) : expansion_(std::move(expansion)) { rebuild(); }
+
   // ---- What there is. Each change makes the rows anew ----
 
-  /// The server that the window works with, but for its label and its pauses. `active` is the pane
-  /// that the window shows.
-  void show(ConnectedServer server, std::optional<PaneKey> active);
-  void set_server_label(std::string label) { own_.label = std::move(label); }
-  void set_active(std::optional<PaneKey> pane);
-  void set_paused(PausedMarks paused);
-  void set_favorites(std::set<PaneKey> favorites);
-
-  /// What the window shows.
+  /// What the window works with.
   struct Active {
     SlotId server = SlotId::None;
+    /// The pane that the window shows; none after its end.
     std::optional<PaneKey> pane = {};
-    /// Where that is, or was.
+    /// The space where that pane is, or was.
     PaneSpace space = {};
   };
-  /// All that are connected. Where there are several they are listed.
-  void show_servers(std::vector<ConnectedServer> servers, Active active);
-  bool has_several() const { return !servers_.empty(); }
+  /// All servers that are connected. When there are none the list stays as it was.
+  void show(std::vector<ConnectedServer> servers, Active active);
+  void set_active(Active active);
+  void set_server_label(SlotId server, std::string label);
+  void set_favorites(std::set<PaneKey> favorites);
 
-  const std::string& target() const { return own_.target; }
-  /// Empty until it is known.
-  const std::string& server_label() const { return own_.label; }
-  /// Null where only the panes are known.
-  const ProjectedSession* session() const { return own_.session.get(); }
-  /// The brain closes groups, and only as the user saw them.
+  bool has_several() const { return servers_.size() > 1; }
+  const Active& active() const { return active_; }
+  const std::set<PaneKey>& favorites() const { return favorites_; }
+  /// The server whose tree is listed. Among several it's the one that the window works with, and an
+  /// empty one while that is away.
+  const ConnectedServer& server() const;
+  /// The session of that server; null where only the panes are known.
+  const ProjectedSession* session() const { return server().session.get(); }
+  /// The brain of that server closes groups, and only as the user saw them.
   bool can_close() const { return session() && session()->safe_close; }
   bool is_current(const Source& source) const { return session() && session()->source == source; }
-  /// Those that run.
-  std::span<const ProjectedRow> panes() const { return own_.running(); }
-  const std::optional<PaneKey>& active() const { return active_.pane; }
-  const std::set<PaneKey>& favorites() const { return favorites_; }
-  /// Null for one that isn't connected.
+  /// Null for a server that isn't listed.
   const ConnectedServer* find_server(SlotId slot) const;
-  /// Null where it doesn't run.
+  /// Null where the pane doesn't run.
   const ProjectedRow* find_pane(SlotId server, std::string_view pane_id) const;
 
   // ---- Rows ----
@@ -75,7 +70,7 @@ class SessionList {
   const std::vector<SessionRow>& rows() const { return rows_; }
   /// Grows whenever the rows were made anew.
   uint64_t generation() const { return generation_; }
-  const ConnectedServer& server_of(const SessionRow& row) const { return listed()[row.server]; }
+  const ConnectedServer& server_of(const SessionRow& row) const { return servers_[row.server]; }
   RowKey key(const SessionRow& row) const;
   std::optional<size_t> find(const RowKey& key) const;
   std::string title(const SessionRow& row) const;
@@ -96,24 +91,27 @@ class SessionList {
 
   /// None where `selected` is nobody's choice.
   const std::optional<RowKey>& selected_key() const { return selection_.key; }
-  /// Its row, if it is listed.
+  /// None where the selected thing isn't listed.
   std::optional<size_t> selected() const { return selected_; }
   /// Null without one.
   const SessionRow* selected_row() const { return selected_ ? &rows_[*selected_] : nullptr; }
+  /// The terminal to which Enter leads. Null where the selected row is something else, or it
+  /// sleeps.
+  const ProjectedRow* selected_terminal() const;
   /// There is none until the user chooses: what was selected is gone, or must be looked at again.
   bool is_cleared() const { return selection_.is_cleared && !selected_; }
   void clear_selection();
   void select(const RowKey& key);
   /// Stops at the ends.
   void move_selection(int64_t step);
-  /// With its names, which a second time hides again.
+  /// Shows the pane's names, too, and hides them the second time.
   void select_pane(const PaneKey& pane);
   struct Names {
     std::string pane;
     std::string tab;
     std::string space;
   };
-  /// Of the selected pane, while they are to be seen.
+  /// What the selected pane and its groups are called, while that is to be seen in full.
   std::optional<Names> names() const;
   /// The space that the selected row is in.
   const SpaceNode* selected_space() const;
@@ -121,14 +119,10 @@ class SessionList {
   // ---- Groups ----
 
   void toggle(const SessionRow& row);
-  void set_expanded(const RowTarget& target, bool expanded);
   void expand_all(bool expanded);
   /// Opens or closes the selected row, or goes to what it holds, or to what holds it.
   void expand_selected(bool expand);
-  const std::set<RowTarget>& expanded() const { return expansion_.expanded; }
-  void restore_expanded(std::set<RowTarget> expanded);
-  const std::set<SlotId>& collapsed_servers() const { return expansion_.collapsed_servers; }
-  void set_collapsed_servers(std::set<SlotId> servers);
+  const Expansion& expansion() const { return expansion_; }
 
  private:
   struct Selection {
@@ -139,9 +133,6 @@ class SessionList {
     Meant meant = Meant::Found;
   };
 
-  std::span<const ConnectedServer> listed() const {
-    return has_several() ? std::span(servers_) : std::span(&own_, 1);
-  }
   bool is_active(const SessionRow& row) const;
 
   void rebuild();
@@ -152,14 +143,13 @@ class SessionList {
   bool can_toggle(const SessionRow& row) const;
   void mark_expanded(const RowTarget& target, bool expanded);
   std::string detail_among_servers(const SessionRow& row) const;
-  /// Behind the text.
+  /// Begins with `text`.
   std::string pane_detail(const SessionRow& row, std::string text) const;
   std::string new_session_detail() const;
   bool is(const SessionRow& row, const RowKey& key) const;
   template <class F>
   std::optional<size_t> find_first(F is_wanted) const;
 
-  void follow(std::optional<PaneKey> active);
   void select_anew();
   void find_selected();
   void select_typed_name();
@@ -169,9 +159,8 @@ class SessionList {
   std::optional<size_t> only_choice() const;
   std::optional<size_t> find_shown(const RowKey& key) const;
 
-  ConnectedServer own_;
-  /// None where there is only one.
-  std::vector<ConnectedServer> servers_;
+  /// Until the first one is connected there is a single server of which nothing is known.
+  std::vector<ConnectedServer> servers_ = std::vector<ConnectedServer>(1);
   Active active_;
   std::set<PaneKey> favorites_;
   Expansion expansion_;
@@ -183,7 +172,7 @@ class SessionList {
   uint64_t generation_ = 0;
   Selection selection_;
   std::optional<size_t> selected_;
-  /// From before anything was typed.
+  /// The selection from before anything was typed.
   Selection held_;
 };
 

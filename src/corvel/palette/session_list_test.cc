@@ -9,8 +9,13 @@ namespace {
 
 SessionList list_of(std::string_view session, std::optional<PaneKey> active = {}) {
   SessionList list;
-  list.show({.target = "local", .session = sample_session(session)}, std::move(active));
+  list.show({{.target = "local", .session = sample_session(session)}}, {.pane = std::move(active)});
   return list;
+}
+
+/// The session is another one now, and nothing is shown.
+void change(SessionList& list, std::string_view session, uint64_t revision) {
+  list.show({{.target = "local", .session = sample_session(session, revision)}}, {});
 }
 
 /// A line for each row, ">" before the selected one.
@@ -32,16 +37,17 @@ std::string shown(const SessionList& list, bool with_details = false) {
 constexpr char busy[] = "Проект[Сборка: make vim! | Логи: tail~] Игры[: bash]";
 
 TEST(SessionList, TellsWhatIsInEachGroup) {
-  SessionList list = list_of(busy, sample_pane("p1"));
-  list.set_server_label("Локально");
+  SessionList list;
+  ConnectedServer server{.label = "Локально", .target = "local", .session = sample_session(busy)};
+  list.show({server}, {.pane = sample_pane("p1")});
   EXPECT_EQ(shown(list, true),
             ">Проект | s1 · вкладки: 2 · панели: 3 · ждут: 1\n"
             " Игры | s2 · панели: 1\n"
             " Новая сессия | Текущая панель · Проект · s1 · /home/me\n"
             " Отсоединиться | Процесс продолжит работу\n");
   list.expand_all(true);
-  list.set_paused({.spaces = {"s2"}, .tabs = {"t1"}});
-  list.set_active(std::nullopt);
+  server.paused = {.spaces = {"s2"}, .tabs = {"t1"}};
+  list.show({server}, {});
   EXPECT_EQ(shown(list, true),
             ">Проект | s1 · вкладки: 2 · панели: 3 · ждут: 1 · пауза: 1\n"
             "  Сборка | t1 · панели: 2 · ждут: 1 · пауза: 1\n"
@@ -57,7 +63,7 @@ TEST(SessionList, TellsWhatIsInEachGroup) {
 TEST(SessionList, BeginsAtTheGroupThatHidesTheShownTerminal) {
   EXPECT_EQ(list_of(busy, sample_pane("p4")).selected_space()->label, "Игры");
   SessionList list = list_of(busy, sample_pane("p2"));
-  list.set_expanded({"s1", std::nullopt}, true);
+  list.toggle(list.rows()[0]);
   list.type("x");
   list.delete_char();
   EXPECT_EQ(list.selected_space()->label, "Проект");
@@ -108,7 +114,7 @@ TEST(SessionList, AWholeNameLeadsToItsTerminal) {
                         {"34", "s1", "none"}};
   for (const Case& c : cases) {
     SessionList list = list_of(numbered, sample_pane("p1"));
-    list.show_servers({}, {.pane = sample_pane("p1"), .space = {"brain", c.shown_space}});
+    list.set_active({.pane = sample_pane("p1"), .space = {"brain", c.shown_space}});
     list.type(c.typed);
     EXPECT_EQ(selected_pane(list), c.selected) << c.typed << " in " << c.shown_space;
   }
@@ -117,15 +123,14 @@ TEST(SessionList, AWholeNameLeadsToItsTerminal) {
 TEST(SessionList, ANameLeadsToItsTerminalWhenTheListIsLate) {
   SessionList list;
   auto changes_to = [&, revision = 0](std::string_view session) mutable {
-    list.show({.target = "local", .session = sample_session(session, ++revision)}, {});
+    change(list, session, ++revision);
     return selected_pane(list);
   };
-  list.show({.target = "local"}, {});
   list.type("2");
   EXPECT_EQ(changes_to("A[1: 12]"), "p1") << "nothing is called so yet";
   constexpr char full[] = "A[1: 12 | 2: 2] B[1: 2]";
   EXPECT_EQ(changes_to(full), "p2");
-  list.show_servers({}, {.space = {"brain", "s2"}});
+  list.set_active({.space = {"brain", "s2"}});
   EXPECT_EQ(selected_pane(list), "p3");
   list.select_pane(sample_pane("p1"));
   EXPECT_EQ(changes_to(full), "p1") << "the user went there";
@@ -139,16 +144,18 @@ TEST(SessionList, NamesThatPeopleGaveLeadToTheirTerminal) {
                              {"api[2: vim | 1: make]", "ap 1"},
                              {"web-10[1: x] web-1[1: x]", "web-1"},
                              {"web-10[1: x] web-1[1: x]", "web-1 1"},
+                             {"B[3: x] api[3: x]", "api 3"},
+                             {"api[1: x | 3: x] B[3: x]", "api 3"},
+                             {"A[api-prod: x | prod: x]", "prod"},
                              {"A[1: 2 | 2: 1]", "2"}}) {
     auto session = sample_session(text);
     ProjectedRow& first = session->spaces[0].tabs[0].panes[0].row;  // its program calls itself so
     first.title_sources = std::make_shared<PaneTitles>(PaneTitles{.stripped = first.title});
     std::vector<ConnectedServer> servers{{.target = "local", .session = session}};
     SessionList list;
-    list.show(servers[0], sample_pane("p1"));
     for (; servers.size() < 3; servers.push_back(other)) {
       list.clear_filter();
-      list.show_servers(servers, {.pane = sample_pane("p1"), .space = {"brain", "s1"}});
+      list.show(servers, {.pane = sample_pane("p1"), .space = {"brain", "s1"}});
       list.type(typed);
       EXPECT_EQ(selected_pane(list), "p2") << typed << " on " << servers.size();
     }
@@ -190,13 +197,13 @@ TEST(SessionList, TheSelectionStopsAtTheEndsAndIsNotMovedByOthers) {
   EXPECT_TRUE(shown(list).contains(">Новая"));
   list.move_selection(-2);
   EXPECT_TRUE(shown(list).contains(">B"));
-  list.show({.target = "local", .session = sample_session("A[: a] B[: b]", 2)}, {});
+  change(list, "A[: a] B[: b]", 2);
   EXPECT_TRUE(shown(list).contains(">B"));
 
-  list.show({.target = "local", .session = sample_session("A[: a]", 3)}, {});
+  change(list, "A[: a]", 3);
   EXPECT_TRUE(list.is_cleared());
   EXPECT_FALSE(shown(list).contains(">")) << "Enter must not hit what the user didn't choose";
-  list.show({.target = "local", .session = sample_session("A[: a] B[: b]", 4)}, {});
+  change(list, "A[: a] B[: b]", 4);
   EXPECT_FALSE(list.selected());
   list.move_selection(-1);
   EXPECT_TRUE(shown(list).contains(">Новая"));
@@ -204,11 +211,11 @@ TEST(SessionList, TheSelectionStopsAtTheEndsAndIsNotMovedByOthers) {
 
 TEST(SessionList, WithoutSessionsEnterOpensANewOne) {
   SessionList list = list_of("A[: a]");
-  list.show({.target = "local", .session = sample_session("", 2)}, {});
+  change(list, "", 2);
   EXPECT_EQ(shown(list), ">Новая сессия\n");
   list.clear_selection();
   EXPECT_EQ(shown(list), ">Новая сессия\n");
-  list.show({.target = "local", .session = sample_session("B[: b]", 3)}, {});
+  change(list, "B[: b]", 3);
   EXPECT_FALSE(shown(list).contains(">")) << "somebody else has opened one";
 }
 
@@ -249,8 +256,8 @@ TEST(SessionList, ShowsTheNamesOfAPaneUntilAskedAgain) {
 TEST(SessionList, ABrainWithoutATreeHasItsPanes) {
   SessionList list;
   auto session = sample_session(busy);
-  list.show({.target = "local", .panes = session->rows}, sample_pane("p2"));
-  list.set_paused({.spaces = {}, .tabs = {"t1"}});
+  list.show({{.target = "local", .panes = session->rows, .paused = {.spaces = {}, .tabs = {"t1"}}}},
+            {.pane = sample_pane("p2")});
   list.set_favorites({sample_pane("p4")});
   EXPECT_EQ(shown(list, true),
             " bash | /home/me\n make | ‖ Пауза · /home/me\n>vim | ‖ Пауза · /home/me\n"

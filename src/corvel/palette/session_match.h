@@ -1,5 +1,5 @@
-// Which spaces, tabs and panes of a session match what is typed, and how many panes each group has.
-// The lists make their rows of it.
+// Tells which spaces, tabs and panes of a session match what is typed, and how many panes each
+// group has. session_rows.cc and server_rows.cc make the rows of it.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -23,14 +23,14 @@ struct PausedMarks {
   friend bool operator==(const PausedMarks&, const PausedMarks&) = default;
 };
 
-/// Of a space or a tab.
+/// What a space or a tab says of its contents.
 struct GroupCounts {
   uint32_t panes = 0;
-  /// Those of them that match.
+  /// The number of its panes that match what is typed.
   uint32_t shown = 0;
   uint32_t waiting = 0;
   uint32_t paused_tabs = 0;
-  /// Tabs that are listed.
+  /// The number of its tabs that are listed.
   uint32_t shown_tabs = 0;
 };
 
@@ -54,7 +54,7 @@ class SessionMatch {
     bool has_favorite = false;
     /// It matches by itself, or something in it does.
     bool is_listed = false;
-    /// Its first tab or pane, among all.
+    /// The place of its first tab (or pane) among all tabs (or panes) of the session.
     size_t first = 0;
   };
   const Group& space(size_t space) const { return spaces_[space]; }
@@ -68,11 +68,11 @@ class SessionMatch {
   Group look_at(const SpaceNode& space, const Query& query);
   Group look_at(const TabNode& tab, const SpaceNode& space, WordsLeft left, const Query& query);
 
-  /// Their ids, in order.
+  /// The ids of the session's favourite panes, sorted.
   std::vector<std::string> favorites_;
   std::vector<Group> spaces_;
   std::vector<Group> tabs_;
-  /// Empty where nothing is typed: then all match.
+  /// Whether each pane matches; empty where nothing is typed, for then all do.
   std::vector<bool> panes_;
 };
 

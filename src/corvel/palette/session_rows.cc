@@ -38,8 +38,11 @@ bool ConnectedServer::is_paused(const SessionRow& row) const {
   return row.kind == Kind::Space && paused.spaces.contains(space(row).id);
 }
 
-bool Expansion::is_expanded(const RowTarget& target, bool is_filtering) const {
-  return is_filtering ? !collapsed_in_filter.contains(target) : expanded.contains(target);
+bool Expansion::is_expanded(const std::string& instance_uuid, const RowTarget& target,
+                            bool is_filtering) const {
+  if (is_filtering) return !collapsed_in_filter.contains(target);
+  auto brain = expanded.find(instance_uuid);
+  return brain != expanded.end() && brain->second.contains(target);
 }
 
 namespace {
@@ -99,7 +102,7 @@ class TreeBuilder {
   }
 
   bool is_expanded(const RowTarget& target) const {
-    return expansion_.is_expanded(target, is_filtering_);
+    return expansion_.is_expanded(session_.source.instance_uuid, target, is_filtering_);
   }
 
   const ProjectedSession& session_;

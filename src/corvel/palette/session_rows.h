@@ -3,6 +3,7 @@
 // wherever they are. server_rows.h has those of several servers.
 #pragma once
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <set>
 #include <span>
@@ -43,19 +44,21 @@ struct SessionRow {
 
 struct ConnectedServer {
   SlotId slot = SlotId::None;
-  /// For the user.
+  /// What the user calls it.
   std::string label;
-  /// Its target key.
+  /// The key of its target: PaneKey has the same one.
   std::string target;
   /// Null where only the panes are known.
   std::shared_ptr<const ProjectedSession> session;
   std::vector<ProjectedRow> panes = {};
   PausedMarks paused = {};
+  /// It has told of its sessions, though there may be none.
+  bool is_listed = true;
   /// Made when somebody types; lasts as long as the session.
   mutable std::shared_ptr<const SessionSearch> texts = {};
 
   const SessionSearch& search() const;
-  /// Those that run.
+  /// The panes that run, and don't sleep.
   std::span<const ProjectedRow> running() const { return session ? session->rows : panes; }
 
   // What one of its rows is about.
@@ -68,13 +71,15 @@ struct ConnectedServer {
   bool is_paused(const SessionRow& row) const;
 };
 
-/// What the user has opened and closed.
+/// Which groups the user has opened and closed.
 struct Expansion {
-  std::set<RowTarget> expanded;
+  /// By the brain's instance: another brain has the same ids for other things.
+  std::map<std::string, std::set<RowTarget>> expanded;
   /// While something is typed all is open but these.
   std::set<RowTarget> collapsed_in_filter;
   std::set<SlotId> collapsed_servers;
-  bool is_expanded(const RowTarget& target, bool is_filtering) const;
+  bool is_expanded(const std::string& instance_uuid, const RowTarget& target,
+                   bool is_filtering) const;
 };
 
 std::vector<SessionRow> build_session_tree_rows(const SessionMatch::Query& query,

@@ -15,7 +15,7 @@
 
 namespace corvel {
 
-/// Which of the words were not found yet: a bit for each.
+/// The typed words that were not found yet: a bit for each.
 using WordsLeft = uint64_t;
 
 /// What was typed into the filter.
@@ -25,12 +25,12 @@ struct FilterWords {
 
   bool empty() const { return words.empty(); }
   WordsLeft all() const;
-  /// Those of `left` that aren't in the folded text either.
+  /// What is still left of `left` after looking into the text, which is in lower case.
   WordsLeft left_by(std::string_view text, WordsLeft left) const;
 
-  /// No more than there are bits: nobody types so many.
+  /// As many as there are bits at most: nobody types more.
   std::vector<base::SearchWord> words;
-  /// All of them, for the terminal that is called so.
+  /// The same text as the name of a terminal.
   TypedName name;
 };
 
@@ -39,7 +39,7 @@ class SessionSearch {
   explicit SessionSearch(const ProjectedSession& session);
   explicit SessionSearch(std::span<const ProjectedRow> panes);
 
-  // Counted through the whole session.
+  // The texts of a space, a tab or a pane, by its number in the whole session.
 
   std::string_view space(size_t index) const { return spaces_[index]; }
   std::string_view tab(size_t index) const { return tabs_[index]; }

@@ -11,16 +11,16 @@ namespace corvel {
 
 struct SettingsPage {
   Page page = Page::Sessions;
-  // Of its tab.
+  // The tab that opens it.
   vantor::SharedText id;
   vantor::SharedText label;
-  /// Where the focus begins.
+  /// Has the focus when the page opens.
   Control start;
   /// What stands on it, in the order in which the Tab key goes.
   std::span<const Control> controls;
 };
 
-/// In the order of their tabs.
+/// All pages, in the order of their tabs.
 const std::vector<SettingsPage>& settings_pages();
 const SettingsPage& settings_page(Page page);
 

@@ -37,7 +37,7 @@ std::string all_rows(const SessionList& list) {
 
 TEST(SeveralServers, PutsAllServersIntoOneList) {
   SessionList list;
-  list.show_servers(servers(), {this_machine, sample_pane("p2")});
+  list.show(servers(), {this_machine, sample_pane("p2")});
   EXPECT_EQ(all_rows(list),
             " Локально | панели: 4 · ждут: 1 · пауза: 1 · активный\n"
             "  Проект | панели: 3 · ждут: 1 · пауза: 1\n"
@@ -56,7 +56,7 @@ TEST(SeveralServers, PutsAllServersIntoOneList) {
   EXPECT_FALSE(all_rows(list).contains("Проект"));
   std::vector<ConnectedServer> one = servers();
   one.pop_back();
-  list.show_servers(std::move(one), {this_machine, sample_pane("p2")});
+  list.show(std::move(one), {this_machine, sample_pane("p2")});
   EXPECT_FALSE(list.has_several());
 }
 
@@ -73,9 +73,8 @@ TEST(SeveralServers, FindsAServerByItsNameAndWhatIsInIt) {
       {"nobody", ""},
   };
   for (const Case& c : cases) {
-    SessionList list;
-    list.show_servers(servers(), {this_machine, sample_pane("p2")});
-    list.set_collapsed_servers({this_machine, far_machine});
+    SessionList list({.collapsed_servers = {this_machine, far_machine}});
+    list.show(servers(), {this_machine, sample_pane("p2")});
     list.type(c.typed);
     EXPECT_EQ(all_rows(list), c.rows) << c.typed;
   }
@@ -108,50 +107,50 @@ struct Numbered {
 
 TEST(SeveralServers, AWholeNameLeadsToTheNearestTerminalThatHasIt) {
   Numbered servers;
-  servers.list.show_servers({servers.first, servers.second}, servers.at_work);
+  servers.list.show({servers.first, servers.second}, servers.at_work);
   EXPECT_EQ(servers.type("1"), "far p3") << "in the shown terminal's space";
   EXPECT_EQ(servers.type("2"), "far p2") << "on its server";
   EXPECT_EQ(servers.type("3"), "far p4") << "the first one has the letter in its name";
-  servers.list.show_servers({servers.first, servers.second}, {far_machine, {}, {"lost", "s2"}});
+  servers.list.show({servers.first, servers.second}, {far_machine, {}, {"lost", "s2"}});
   EXPECT_EQ(servers.type("1"), "near p1") << "the shown terminal was on none of them";
   ConnectedServer ten = servers.first, one = servers.second;
   ten.label = "web-10";
   one.label = "web-1";
-  servers.list.show_servers({ten, one}, servers.at_home);
+  servers.list.show({ten, one}, servers.at_home);
   EXPECT_EQ(servers.type("web-1 2"), "far p2") << "on the server that is called so";
 }
 
 TEST(SeveralServers, TheShownTerminalIsSelectedUntilTheUserChooses) {
   Numbered servers;
   const std::vector<ConnectedServer> all{servers.first, servers.second};
-  servers.list.show_servers(all, servers.at_home);
+  servers.list.show(all, servers.at_home);
   EXPECT_EQ(servers.selected(), "near p2");
-  servers.list.show_servers(all, servers.at_work);
+  servers.list.show(all, servers.at_work);
   EXPECT_EQ(servers.selected(), "far p3") << "it has come behind the list";
   servers.list.move_selection(1);
-  servers.list.show_servers(all, servers.at_home);
+  servers.list.show(all, servers.at_home);
   EXPECT_EQ(servers.selected(), "far p4");
   ConnectedServer changed = servers.second;
   changed.session = sample_session("A[1: 1 | 2: 2] B[1: 1]");
-  servers.list.show_servers({servers.first, changed}, servers.at_home);
+  servers.list.show({servers.first, changed}, servers.at_home);
   EXPECT_EQ(servers.selected(), "none") << "it has ended";
   EXPECT_TRUE(servers.list.is_cleared());
 }
 
 TEST(SeveralServers, WhatChangesLeadsNowhereElse) {
   Numbered servers;
-  servers.list.show_servers({servers.first, servers.second}, servers.at_work);
+  servers.list.show({servers.first, servers.second}, servers.at_work);
   servers.type("1");
   servers.list.move_selection(1);
   const std::string chosen = servers.selected();
-  servers.list.show_servers({servers.second, servers.first}, servers.at_work);
+  servers.list.show({servers.second, servers.first}, servers.at_work);
   EXPECT_EQ(servers.selected(), chosen);
 
   EXPECT_EQ(servers.type("2"), "far p2");
   ConnectedServer changed = servers.second;
   changed.session = sample_session("A[1: 1]");
   for (const ConnectedServer& now : {changed, servers.second}) {
-    servers.list.show_servers({servers.first, now}, servers.at_work);
+    servers.list.show({servers.first, now}, servers.at_work);
     EXPECT_EQ(servers.selected(), "none") << "Enter must not open what the user didn't mean";
   }
   EXPECT_EQ(servers.type("vim"), "far p4");
@@ -159,14 +158,14 @@ TEST(SeveralServers, WhatChangesLeadsNowhereElse) {
 
 TEST(SeveralServers, StepsOverTabsAndKeepsItsRow) {
   SessionList list;
-  list.show_servers(servers(), {this_machine, sample_pane("p1")});
+  list.show(servers(), {this_machine, sample_pane("p1")});
   auto selected = [&] { return list.title(*list.selected_row()); };
   list.move_selection(-1);
   EXPECT_EQ(selected(), "Проект") << "a tab can't be selected";
   list.move_selection(3);
   EXPECT_EQ(selected(), "tail");
-  list.show_servers(servers("Новый[: x] Проект[Сборка: make vim | Логи: tail]"),
-                    {this_machine, sample_pane("p1")});
+  list.show(servers("Новый[: x] Проект[Сборка: make vim | Логи: tail]"),
+            {this_machine, sample_pane("p1")});
   EXPECT_EQ(selected(), "vim") << "the same pane, by its id";
   list.move_selection(100);
   EXPECT_EQ(selected(), "ssh");

@@ -224,8 +224,8 @@ class Corvel {
   /// The user waits for a terminal of another server than the current one.
   bool is_leaving_server() const;
   /// The slot's connection is gone, and with it what was chosen there. The shown terminal
-  /// `may_return`: what is typed waits for that. Gives `why`, with a word on input that is lost.
-  std::string lose_server(const PaneSlot& slot, bool may_return, std::string why, Context& cx);
+  /// `may_return`: what is typed waits for that. Returns whether input is lost.
+  bool lose_server(const PaneSlot& slot, bool may_return, Context& cx);
   /// The user waits for a terminal of this server, or is in one.
   bool is_awaited(const PaneSlot& slot) const;
   bool comes_back_upgraded(Window& window, Context& cx);
@@ -274,8 +274,6 @@ class Corvel {
   void put_message(std::string text, Context& cx);
   /// Opens the palette unasked. Whoever types gets no key into it before a pause.
   void open_palette_by_itself(Typing::By list, Window& window, Context& cx);
-  void open_palette_with_error(std::string text, Typing::By list, SlotId lost, Window& window,
-                               Context& cx);
   void open_list_of_server(Window& window, Context& cx);
   void forget_terminal();
   void leave_connection(std::string text);
@@ -373,8 +371,7 @@ class Corvel {
   void leave_palette(Window& window, Context& cx);
   std::optional<ServerPane> next_to_ended_terminal() const;
   /// With `is_new` its list is another one from now on.
-  void tell_palette_of_loss(const PaneSlot& slot, std::string why, bool is_new, Context& cx);
-  void tell_palette_of_lost_input() const;
+  void tell_palette_of_loss(const PaneSlot& slot, std::string_view why, bool is_new, Context& cx);
 
   void detach(PaneSlot& server, Window& window, Context& cx);
 

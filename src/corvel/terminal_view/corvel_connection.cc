@@ -32,10 +32,7 @@ void Corvel::follow_worker(PaneSlot& slot, WorkerHandle worker, Window& window, 
 
 void Corvel::set_names(ConnectionNames names, Context& cx) {
   connections_.set_names(std::move(names));
-  if (palette_.palette()) {
-    palette_.palette()->set_server_label(connections_.current().label);
-    palette_news_.tell_servers();
-  }
+  palette_news_.tell_servers();
   cx.notify();
 }
 
@@ -88,9 +85,10 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
     const bool may_return = is_current && is_coming_back;
     const bool is_missed =
         typing_.awaits_another_from(slot.id) && !may_return && !palette_.is_behind();
-    const std::string why = lose_server(slot, may_return, status.text, cx);
-    if (palette_.palette()) tell_palette_of_loss(slot, why, was_connected, cx);
-    if (is_missed) show_error(why, cx, Typing::By::List, slot.id);
+    const bool has_lost = !is_missed && lose_server(slot, may_return, cx);
+    if (palette_.palette()) tell_palette_of_loss(slot, status.text, was_connected, cx);
+    if (palette_.palette() && has_lost) palette_.palette()->note_lost_input();
+    if (is_missed) show_error(status.text, cx, Typing::By::List, slot.id);
   }
   if (!is_current) return;
   if (message_.is_waiting()) message_.wait(std::move(status.text));
@@ -108,12 +106,9 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   base::Receiver<SessionEvent> events = connections_.attach(slot, std::move(attached));
   // First: the session may say at once why it has no terminal.
   if (Palette* palette = palette_.palette()) {
-    const bool has_lost = tells_of_lost_input(palette->request().status().text);
     palette->note_connected(slot.id);
     if (is_current && palette_.is_open()) typing_.change_list(cx.app().now());
     is_current ? palette_news_.tell_server() : palette_news_.tell_servers();
-    // What was lost doesn't come back with the connection.
-    if (has_lost && palette->request().is_idle()) tell_palette_of_lost_input();
     cx.notify();
   }
   slot.session_events = relay_events(slot, std::move(events), &Corvel::on_event, window, cx);
@@ -144,11 +139,14 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   // The user may go back to it.
   const bool may_return =
       is_current && shown_ && can_reconnect() && memory_.last()->pane == shown_->key();
-  failed.text = lose_server(slot, may_return, std::move(failed.text), cx);
+  const bool is_told_here = is_current || palette_.palette();  // else by show_error()
+  const bool has_lost = is_told_here && lose_server(slot, may_return, cx);
   if (is_current && comes_back_upgraded(window, cx)) return;
   if (palette_.palette()) {
-    tell_palette_of_loss(slot, std::move(failed.text), was_there, cx);
+    tell_palette_of_loss(slot, failed.text, was_there, cx);
+    if (has_lost) palette_.palette()->note_lost_input();
   } else if (is_missed) {
+    if (has_lost) failed.text = with_lost_input(std::move(failed.text));
     // Nothing else on the page would say which server it is.
     if (failed.text.starts_with(brain_not_running))
       failed.text = slot.label + " · " + std::move(failed.text);
@@ -158,11 +156,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   if (was_there) list_again(slot, window, cx);
 }
 
-std::string Corvel::lose_server(const PaneSlot& slot, bool may_return, std::string why,
-                                Context& cx) {
-  const bool has_lost =
-      is_awaited(slot) && typing_.lose_server(slot.id, may_return, cx.app().now());
-  return has_lost ? with_lost_input(std::move(why)) : why;
+bool Corvel::lose_server(const PaneSlot& slot, bool may_return, Context& cx) {
+  return is_awaited(slot) && typing_.lose_server(slot.id, may_return, cx.app().now());
 }
 
 /// Whoever is on the way to another server only cares for that one.
@@ -280,8 +275,9 @@ void Corvel::apply(SessionEvent::SessionsListed& listed, Window& window, Context
   if (!listed.note.empty()) {
     // The new connection doesn't bring the lost terminal back.
     const bool is_gone = typing_.awaits_return() && !has_shown_terminal(slot);
-    if (is_gone && typing_.call_off()) listed.note = with_lost_input(std::move(listed.note));
+    const bool has_lost = is_gone && typing_.call_off();
     open_palette_by_itself(is_expected ? Typing::By::List : Typing::By::StrangeList, window, cx);
+    if (has_lost) palette_.palette()->note_lost_input();
   }
   // Nobody looks for a terminal at the next start that the user has ended.
   if (has_ended_terminal()) memory_.forget_ended(*shown_->brain, shown_->row.pane_id);

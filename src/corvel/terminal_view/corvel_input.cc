@@ -115,7 +115,7 @@ bool Corvel::call_off_late_terminal(const vantor::KeyPress& press, Window& windo
     const bool has_lost = typing_.call_off();
     open_palette(window, cx);
     Palette* palette = palette_.palette();
-    if (palette && has_lost) palette->show_notice(with_lost_input({}));
+    if (palette && has_lost) palette->note_lost_input();
   }
   return true;
 }
@@ -177,7 +177,7 @@ void Corvel::take_input(InputItem item, Context& cx) {
     return carry_out(*std::move(now), cx);
   if (!typing_.has_lost()) return;
   // The notice would be behind the list that came.
-  if (palette_.is_open()) tell_palette_of_lost_input();
+  if (palette_.is_open()) palette_.palette()->note_lost_input();
   cx.notify();
 }
 

@@ -34,7 +34,7 @@ void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
     is_live(shown_, connections_) ? go_back_to_terminal(window, cx) : (void)typing_.call_off();
   typing_.turn();
   put_palette(page, window, cx);
-  if (has_lost) palette_.palette()->show_notice(with_lost_input({}));
+  if (has_lost) palette_.palette()->note_lost_input();
 }
 
 void Corvel::put_palette(Page page, Window& window, Context& cx) {
@@ -48,7 +48,6 @@ void Corvel::put_palette(Page page, Window& window, Context& cx) {
   machines_.follow(cx);
   connect_all(window, cx);
   palette_news_.tell_server();
-  palette_news_.tell_pauses();
   settings_.reload();
   palette_news_.tell_settings();
   palette_.follow_page(window, cx);
@@ -81,30 +80,16 @@ std::optional<ServerPane> Corvel::next_to_ended_terminal() const {
 // ---- What it is told ----
 
 /// Another server that is connected takes the place of the one that is listed.
-void Corvel::tell_palette_of_loss(const PaneSlot& slot, std::string why, bool is_new, Context& cx) {
-  Palette& palette = *palette_.palette();
+void Corvel::tell_palette_of_loss(const PaneSlot& slot, std::string_view why, bool is_new,
+                                  Context& cx) {
   if (is_new && palette_.is_open()) typing_.change_list(cx.app().now());
   cx.notify();
-  // Its session may have told of the end before, and the palette of what was typed.
-  if (tells_of_lost_input(palette.request().status().text)) why = with_lost_input(std::move(why));
-  palette.lose_connection(slot.id, why);
+  palette_.palette()->lose_connection(slot.id, why);
   PaneSlot* other = connections_.find_connected();
   if (!connections_.is_current(slot) || !other) return palette_news_.tell_servers();
-  const PaletteStatus told = palette.request().status();
   connections_.make_current(*other);
   machines_.follow(cx);
   palette_news_.tell_server();
-  if (told.kind == PaletteStatus::Kind::Unconfirmed) {
-    palette.show_unconfirmed(why);
-  } else if (told.kind == PaletteStatus::Kind::ListError) {
-    palette.show_list_error(why, slot.id);
-  }
-}
-
-/// Beside what it tells already.
-void Corvel::tell_palette_of_lost_input() const {
-  Palette& palette = *palette_.palette();
-  palette.reword(with_lost_input(palette.request().status().text));
 }
 
 void Corvel::apply(SessionEvent::TreeFormDone& done, Window&, Context& cx) {
@@ -134,7 +119,7 @@ void Corvel::apply(PaletteEffect::Send& effect, Window& window, Context& cx) {
 
 /// What was chosen there may come to nothing, and it has the reason.
 void Corvel::bring_palette_back(Context& cx) {
-  if (typing_.awaits_another() && typing_.give_up()) tell_palette_of_lost_input();
+  if (typing_.awaits_another() && typing_.give_up()) palette_.palette()->note_lost_input();
   palette_.palette()->clear_filter();  // the word has led to a terminal that isn't there
   pointer_.leave();
   cx.notify();

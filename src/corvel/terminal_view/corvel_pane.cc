@@ -118,7 +118,7 @@ void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
   } else if (palette_.palette() && palette_.palette()->server() != connections_.current().id) {
     palette_news_.tell_server();
   } else {
-    palette_news_.tell_sessions();
+    palette_news_.tell_servers();
   }
   keep_neighbours_warm();
   machines_.follow(cx);
@@ -192,35 +192,31 @@ void Corvel::close_layers() {
 void Corvel::show_error(std::string text, Context& cx, Typing::By list, SlotId lost) {
   // A terminal that is being restored comes, or fails with a text of its own.
   if (memory_.is_awaiting() && !shown_) return;
-  if (typing_.awaits_another() && typing_.give_up()) text = with_lost_input(std::move(text));
-  if (Palette* palette = palette_.palette()) {
-    palette->show_list_error(std::move(text), lost);
-    return cx.notify();
-  }
-  cx.app().defer(
-      [view = cx.weak(), window = window_, list, lost, text = std::move(text)](vantor::App& app) {
-        (void)app.update_window(window, [&](Window& window, vantor::App& app) {
-          (void)view.update(app, [&](Corvel& self, Context& cx) {
-            self.open_palette_with_error(text, list, lost, window, cx);
-          });
-        });
+  const bool has_lost_input = typing_.awaits_another() && typing_.give_up();
+  auto tell = [text = std::move(text), lost, has_lost_input](Corvel& self, Context& cx) {
+    Palette& palette = *self.palette_.palette();
+    palette.show_list_error(text, lost);
+    if (has_lost_input) palette.note_lost_input();
+    cx.notify();
+  };
+  if (palette_.palette()) return tell(*this, cx);
+  cx.app().defer([view = cx.weak(), window = window_, list, lost, tell](vantor::App& app) {
+    (void)app.update_window(window, [&](Window& window, vantor::App& app) {
+      (void)view.update(app, [&](Corvel& self, Context& cx) {
+        // Where no server is left, the palette tells how the search for this one goes.
+        PaneSlot* missed = self.connections_.find(lost);
+        if (missed && !self.connections_.find_connected()) self.connections_.make_current(*missed);
+        self.open_palette_by_itself(list, window, cx);
+        tell(self, cx);
       });
+    });
+  });
 }
 
 void Corvel::open_palette_by_itself(Typing::By list, Window& window, Context& cx) {
   if (palette_.palette()) return;
   put_palette(Page::Sessions, window, cx);
   typing_.interrupt(list);
-}
-
-void Corvel::open_palette_with_error(std::string text, Typing::By list, SlotId lost, Window& window,
-                                     Context& cx) {
-  // Where none is left, the palette tells how the search for this one goes.
-  PaneSlot* missed = connections_.find(lost);
-  if (missed && !connections_.find_connected()) connections_.make_current(*missed);
-  open_palette_by_itself(list, window, cx);
-  palette_.palette()->show_list_error(std::move(text), lost);
-  cx.notify();
 }
 
 void Corvel::put_message(std::string text, Context& cx) {

@@ -87,8 +87,11 @@ void Corvel::note_sessions(PaneSlot& slot, std::vector<ProjectedRow> panes,
   keep_neighbours_warm();
   jump_.refresh();
   if (!palette_.palette() && !jump_.is_open()) return;
-  if (connections_.is_current(slot)) palette_news_.tell_sessions(note);
-  palette_news_.tell_servers();
+  const bool led_on = palette_.is_open() && palette_.palette()->sessions().selected_terminal();
+  palette_news_.tell_servers(connections_.is_current(slot) ? note : "");
+  // Whoever hasn't seen its end types on, and the next Enter would lead to another terminal.
+  if (led_on && !palette_.palette()->sessions().selected_terminal())
+    typing_.change_list(cx.app().now());
   cx.notify();
 }
 

@@ -43,7 +43,7 @@ void PaletteLayer::close() {
   headless_.close();
 }
 
-/// In the place that the palette leaves for a page.
+/// The room that the palette leaves for a page.
 static SheetContext page_sheet(const vantor::Window& window) {
   const ShellMetrics metrics(window.viewport_size(), window.scale_factor(), insets_in(window));
   return {.material = Material::of_window(window),
@@ -186,7 +186,7 @@ Layer::KeyUse PaletteLayer::press(const vantor::KeyPress& press, Corvel& corvel,
   // Whoever wants it looks at it, though it may have come by itself.
   if (is_comma_key(press.keystroke)) return KeyUse::ForTerminal;
   const vantor::Modifiers& held = press.keystroke.modifiers;
-  // With Alt it types the third letter of a key.
+  // Ctrl and Alt together type the third letter of a key.
   if (held.function || (held.control && !held.alt && !held.platform)) return KeyUse::Done;
   if (takes_voice_key() && voice_->press(press.keystroke)) return KeyUse::Done;
   // The control that it was meant for may have gone, and another one has the focus.

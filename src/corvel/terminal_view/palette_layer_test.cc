@@ -400,6 +400,53 @@ TEST_F(TwoServers, StandInOneListAndAPaneOfTheOtherOneOpens) {
   EXPECT_THAT(work.asked(), ::testing::EndsWith("l"));
 }
 
+TEST_F(TwoServers, WhatIsTypedForATerminalThatHasJustEndedRunsInNoOther) {
+  for (const char* now : {"Работа[: mail]", "Работа[: mail | : irc~]"}) {
+    work.tell(session("Работа[: mail | : irc]", "w"));
+    open();
+    desk.press("pagedown", platform::VK_NEXT);
+    work.tell(session(now, "w"));
+    desk.settle();
+    for (const char* command : {"", "ai", "rm"}) {  // two letters of "mail"
+      desk.type(command);
+      enter();
+    }
+    EXPECT_EQ(asked() + work.asked(), "") << now;
+    pause();
+    escape();
+  }
+}
+
+TEST_F(TwoServers, APauseIsMarkedAtOnceUntilItsEnd) {
+  open();
+  work.session.send({SessionEvent::PauseToggled{.instance_uuid = "w", .tab_ids = {"t1"}}});
+  EXPECT_THAT(desk.seen(), HasSubstr("‖ Пауза"));
+  desk.click(desk.place_of("Возобновить все"));
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("‖ Пауза")));
+}
+
+TEST_F(TwoServers, ANewTabOpensThoughAnotherTerminalWasOnItsWay) {
+  open();
+  desk.type("irc");
+  enter();
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+  open();
+  desk.click(desk.place_of("Tab"));
+  EXPECT_THAT(asked(), HasSubstr("<manage 1>")) << "beside the first terminal of this machine";
+  arrives(work, "p2", "irc $", 1);
+  terminal.worker.tell(session("Проект[Сборка: make vim | 2: bash] Игры[: bash]", "u"));
+  const Source source{"local", "u", 1};
+  terminal.worker.session.send(
+      {SessionEvent::TreeFormDone{source, {ManageOutcome::Created{"p3", {}}}, next_stamp() - 1}});
+  desk.settle();
+  arrives(terminal.worker, "p3", "new $", {});
+  EXPECT_THAT(desk.seen(), HasSubstr("new $"));
+  asked();
+  desk.type("ls");
+  EXPECT_EQ(asked(), "ls");
+  EXPECT_THAT(work.asked(), Not(HasSubstr("ls")));
+}
+
 TEST_F(TwoServers, TheSettingsOfHeadlessServersTellHowEachIsReached) {
   open();
   desk.click(desk.place_of("Headless"));

@@ -19,14 +19,16 @@ PaneSpace space_of(const ShownPane& shown) {
   return {shown->row.instance_uuid, shown->row.space_id};
 }
 
+SessionList::Active PaletteNews::active() const {
+  return {connections.current().id, live_pane(shown, connections), space_of(shown)};
+}
+
 void PaletteNews::tell_server() const {
   Palette* palette = layer.palette();
   if (!palette) return;
   const PaneSlot& slot = connections.current();
-  if (const SlotState::Connected* session = slot.connected()) {
-    palette->set_source(slot.id, session->brain->key, live_pane(shown, connections));
-    palette->set_server_label(slot.label);
-    slot.is_listed ? tell_sessions() : (void)palette->start_refresh(session->brain->key);
+  if (slot.connected()) {
+    palette->set_source(active());
   } else {
     palette->await_connection(slot.id);
     if (const auto* failed = std::get_if<SlotState::Failed>(&slot.state))
@@ -39,48 +41,29 @@ void PaletteNews::tell_server() const {
   tell_servers();
 }
 
-void PaletteNews::tell_sessions(std::string_view note) const {
-  Palette* palette = layer.palette();
-  const PaneSlot& slot = connections.current();
-  if (!palette || !slot.connected()) return;
-  ConnectedServer server{.target = slot.connected()->brain->key, .session = slot.session};
-  if (!slot.session) server.panes = slot.rows;
-  palette->show_sessions(std::move(server), live_pane(shown, connections), note);
-}
-
-static PausedMarks paused_marks(const Pauses& pauses, const PaneSlot& slot) {
-  FarCommand::SetPaused paused = pauses.paused_in(slot);
-  return {std::move(paused.space_ids), std::move(paused.tab_ids)};
-}
-
-void PaletteNews::tell_servers() const {
+void PaletteNews::tell_servers(std::string_view note) const {
   Palette* palette = layer.palette();
   if (!palette) return;
   std::vector<ConnectedServer> servers;
   palette->unavailable.clear();
   palette->pooled_servers = 0;
+  palette->paused_tabs = pauses.count(connections.slots());
   for (const auto& slot : connections.slots().all()) {
     if (slot->pooled) ++palette->pooled_servers;
     if (const SlotState::Connected* session = slot->connected()) {
+      FarCommand::SetPaused paused = pauses.paused_in(*slot);
       servers.push_back({.slot = slot->id,
                          .label = slot->label,
                          .target = session->brain->key,
                          .session = slot->session,
-                         .paused = paused_marks(pauses, *slot)});
+                         .paused = {std::move(paused.space_ids), std::move(paused.tab_ids)},
+                         .is_listed = slot->is_listed});
       if (!slot->session) servers.back().panes = slot->rows;
     } else if (slot->pooled && !connections.is_current(*slot) && !machines.is_visit()) {
       palette->unavailable.push_back({slot->label, connection_caption(*slot)});
     }
   }
-  palette->show_servers(std::move(servers),
-                        {connections.current().id, live_pane(shown, connections), space_of(shown)});
-}
-
-void PaletteNews::tell_pauses() const {
-  Palette* palette = layer.palette();
-  if (!palette) return;
-  palette->paused_tabs = pauses.count(connections.slots());
-  palette->set_paused(paused_marks(pauses, connections.current()));
+  palette->show_servers(std::move(servers), active(), note);
 }
 
 void PaletteNews::tell_settings() const {

@@ -17,7 +17,7 @@ namespace corvel {
 bool is_live(const ShownPane& shown, const Connections& connections);
 /// The pane that is shown, for as long as it is there and its connection is the current one.
 std::optional<PaneKey> live_pane(const ShownPane& shown, const Connections& connections);
-/// Where it is, or was before its end.
+/// The space where the shown pane is, or was before its end.
 PaneSpace space_of(const ShownPane& shown);
 
 struct PaletteNews {
@@ -30,12 +30,13 @@ struct PaletteNews {
 
   /// The current connection is another one, or there anew.
   void tell_server() const;
-  /// Its sessions have changed. With a note they have taken the place of a terminal.
-  void tell_sessions(std::string_view note = {}) const;
-  /// Something about one of the connections has changed.
-  void tell_servers() const;
-  void tell_pauses() const;
+  /// The connections, their sessions, their pauses or the shown pane have changed. With a note the
+  /// list has taken the place of a terminal.
+  void tell_servers(std::string_view note = {}) const;
   void tell_settings() const;
+
+ private:
+  SessionList::Active active() const;
 };
 
 }  // namespace corvel

@@ -294,16 +294,11 @@ std::optional<std::string> Typing::notice(std::string_view now) const {
   return text;
 }
 
-static constexpr std::string_view lost_input = "Последний ввод мог не дойти.";
-
 std::string with_lost_input(std::string text) {
-  if (tells_of_lost_input(text)) return text;
+  constexpr std::string_view lost_input = "Последний ввод мог не дойти.";
+  if (text.ends_with(lost_input)) return text;
   if (!text.empty()) text += text.ends_with('.') ? " " : ". ";
   return text.append(lost_input);
-}
-
-bool tells_of_lost_input(std::string_view text) {
-  return text.ends_with(lost_input);
 }
 
 }  // namespace corvel

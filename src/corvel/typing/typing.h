@@ -236,6 +236,5 @@ class Typing {
 
 /// Says that something typed may be lost.
 std::string with_lost_input(std::string text);
-bool tells_of_lost_input(std::string_view text);
 
 }  // namespace corvel

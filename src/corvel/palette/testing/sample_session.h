@@ -15,7 +15,7 @@ namespace corvel {
 /// that it sleeps. The ids are s1, s2 ..., t1 ... and p1 ..., in their order.
 std::shared_ptr<ProjectedSession> sample_session(std::string_view text, uint64_t revision = 1);
 
-/// Of so many panes, in more spaces than a window shows.
+/// A session of so many panes, in more spaces than a window shows.
 std::shared_ptr<ProjectedSession> large_session(int panes);
 
 /// A pane of such a session.

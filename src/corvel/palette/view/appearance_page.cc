@@ -130,7 +130,7 @@ vantor::AnyElement appearance_page(const FrameRef& frame, App& app) {
               *frame, "Лигатуры", "",
               face.face == Face::FiraCode ? options(frame, Ligatures{face.ligatures}) : only_fira));
   for (const std::string& text : notices(app)) rows.child(notice(*frame, text));
-  // Its rows stand in the order of the choices.
+  // The rows of the page stand in the order of the choices.
   if (const auto* choice = std::get_if<AppearanceChoice>(&frame->palette->focus()))
     frame->memory.reveal_setting(choice->index());
   return div().column().flex_1().min_h(0).child(preview(frame, app)).child(rows);

@@ -117,7 +117,7 @@ void fill(Div& body, const FrameRef& frame, const PaletteForm::NameEntry& entry)
 }
 
 bool is_shown_pane(const Palette& palette, const ClosePlan& plan, const std::string& pane_id) {
-  const std::optional<PaneKey>& active = palette.sessions().active();
+  const std::optional<PaneKey>& active = palette.sessions().active().pane;
   return active && active->pane_id == pane_id && active->instance_uuid == plan.target.instance_uuid;
 }
 

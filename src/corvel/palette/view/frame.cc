@@ -20,7 +20,7 @@ ShellMetrics::ShellMetrics(vantor::Size window, float scale, const SheetInsets& 
       hairline(1 / scale) {
   const float width = std::max(window.width - 2 * insets.side, 0.0f);
   navigation = width < 510 ? 0 : std::clamp(0.22f * width, 132.0f, 184.0f);
-  // Where all stands below each other, less is left for the list.
+  // The list of sessions has less room where the pages are named above it.
   is_short = height < (navigation == 0 ? 400 : 275);
   gap = is_short ? 8 : width < 800 ? 14 : 22;
   content = std::max(width - navigation - 2 * gap - 20, 0.0f);

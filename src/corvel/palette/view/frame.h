@@ -30,7 +30,7 @@ struct ShellMetrics {
   /// The width of a page's content.
   float content;
   bool is_narrow;
-  /// Of a line that is as thin as can be.
+  /// The width of a line that is as thin as can be.
   float hairline;
 
   bool is_compact() const { return is_narrow || is_short; }
@@ -84,10 +84,10 @@ enum class Creates : uint8_t { Space, Tab };
 struct CreateButton {
   Creates what = Creates::Space;
   std::string_view label;
-  /// It is dim without one.
+  /// The button is dim without an action.
   std::optional<PaletteAction> action;
   bool has_focus = false;
-  /// Less to be seen than others of its kind.
+  /// It stands back behind others of its kind.
   bool is_faint = false;
 };
 vantor::Div& create_button(const FrameRef& frame, vantor::ElementId id, const CreateButton& button);
@@ -101,9 +101,10 @@ vantor::Div& line(std::string text, float size, float height, const vantor::Hsla
 /// What others have named, for a single line: with its control characters to be seen, and no longer
 /// than any window is wide.
 std::string shown_name(std::string_view name);
-/// The same for a title that a program has set: its first line.
+/// The first line of a title that a program has set, as `shown_name` shows it.
 std::string shown_title(std::string_view title);
-/// The same for several things that stand beside each other: a break in one hides none of them.
+/// Several facts beside each other, as `shown_name` shows them: a line break in one hides none of
+/// the others.
 std::string shown_detail(std::string_view detail);
 float text_width(vantor::Window& window, std::string_view text, float size, float weight);
 

@@ -11,9 +11,9 @@ vantor::AnyElement appearance_page(const FrameRef& frame, vantor::App& app);
 /// How a phrase is spoken into a terminal.
 vantor::AnyElement dictation_page(const FrameRef& frame, vantor::App& app);
 
-/// In the place of everything else.
+/// The open form, in the place of everything else.
 vantor::AnyElement form_page(const FrameRef& frame);
-/// The same, for choosing a machine.
+/// The list in which a machine is chosen, in the place of everything else.
 vantor::AnyElement machines_page(const FrameRef& frame);
 /// The machine whose sessions are listed.
 vantor::AnyElement machine_strip(const FrameRef& frame);

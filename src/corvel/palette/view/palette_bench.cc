@@ -33,9 +33,9 @@ struct Client {
   void open(const std::shared_ptr<const ProjectedSession>& session) {
     shown.update([&](Shown& self, auto& cx) {
       self.palette = std::make_shared<Palette>();
-      self.palette->set_source(here, "local", {{"local", "brain", "p1"}});
-      self.palette->show_sessions({.target = "local", .session = session},
-                                  {{"local", "brain", "p1"}}, "");
+      self.palette->set_source({here});
+      self.palette->show_servers({{.slot = here, .target = "local", .session = session}},
+                                 {here, PaneKey{"local", "brain", "p1"}});
       self.memory = {};
       cx.notify();
     });

@@ -10,9 +10,9 @@
 namespace corvel {
 
 struct PaletteKeyUse {
-  /// It does nothing else. Otherwise it may type text.
+  /// The key does nothing else. Otherwise it may type text.
   bool is_taken = true;
-  /// For the window to carry out.
+  /// What the window is asked to do.
   std::optional<PaletteEffect> effect = {};
 };
 PaletteKeyUse press_palette_key(Palette& palette, const PaletteViewMemory& memory,

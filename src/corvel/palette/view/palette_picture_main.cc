@@ -30,14 +30,18 @@ struct Shown {
   PaletteViewMemory memory;
 
   explicit Shown(const std::vector<std::string>& states) {
-    palette->set_source(here, "local", pane("p1"));
-    palette->set_server_label("Локально");
+    palette->set_source({here});
     palette->load_session_settings(SessionSettings{.favorites = {pane("p6")}});
-    palette->show_sessions({.target = "local", .session = sample_session(sessions)}, pane("p1"),
-                           "");
+    show({.session = sample_session(sessions)}, pane("p1"));
     for (const std::string& state : states) put_into(state);
   }
 
+  void show(ConnectedServer server, std::optional<PaneKey> active, std::string_view note = "") {
+    server.slot = here;
+    server.label = "Локально";
+    if (server.target.empty()) server.target = "local";
+    palette->show_servers({std::move(server)}, {here, std::move(active)}, note);
+  }
   void press(const Control& control) {
     palette->act({PaletteAction::Focus{control}});
     for (int i = 0; i < 3 && !palette->has_focus(control); ++i) palette->move_focus(false, {});
@@ -64,7 +68,8 @@ struct Shown {
       press(Button::ExpandAll);
       palette->act({PaletteAction::ToggleNames{pane("p2")}});
     } else if (state == "paused") {
-      palette->set_paused({.spaces = {"s2"}, .tabs = {"t1"}});
+      show({.session = sample_session(sessions), .paused = {.spaces = {"s2"}, .tabs = {"t1"}}},
+           pane("p1"));
       palette->paused_tabs = 2;
     } else if (state == "error") {
       palette->show_list_error("Связь с сервером потеряна");
@@ -84,13 +89,12 @@ struct Shown {
                               .paused = {.spaces = {"s1"}, .tabs = {}}}},
                             {here, pane("p1")});
     } else if (state == "flat") {
-      palette->show_sessions(
-          {.target = "local", .session = {}, .panes = sample_session(sessions)->rows}, pane("p1"),
-          "Связи Space, Tab и панелей изменились.");
+      show({.panes = sample_session(sessions)->rows}, pane("p1"),
+           "Связи Space, Tab и панелей изменились.");
     } else if (state == "empty") {
-      palette->show_sessions({.target = "local", .session = sample_session("", 2)}, {}, "");
+      show({.session = sample_session("", 2)}, {});
     } else if (state == "machines" || state == "machine-list") {
-      palette->set_source(here, "far:office", {});
+      show({.target = "far:office"}, {});
       palette->machines.are_offered = true;
       palette->machines.pooled = {"db-1"};
       palette->machines.set_catalog(std::make_shared<Machines::Catalog>(Machines::Catalog{
@@ -114,9 +118,7 @@ struct Shown {
       press(Button::More);
       press(Button::More);
       answer_close();
-      if (state == "cancelled")
-        palette->show_sessions({.target = "local", .session = sample_session("Дом[: x]", 2)}, {},
-                               "");
+      if (state == "cancelled") show({.session = sample_session("Дом[: x]", 2)}, {});
     }
   }
 

@@ -25,7 +25,7 @@ struct PaletteView {
   std::shared_ptr<const VoicePage> voice = {};
   /// The settings of headless servers, a view of their own. Null where there are none.
   std::function<vantor::AnyElement()> headless = {};
-  /// They need all the room that there is.
+  /// The settings of headless servers need all the room that there is.
   bool headless_fills = false;
   /// What an input method is composing behind the filter or the name.
   std::string composition;

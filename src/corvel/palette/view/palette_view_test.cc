@@ -22,8 +22,12 @@ struct Client {
   std::vector<size_t> effects;
 
   explicit Client(std::string_view session) {
-    palette->set_source(here, "local", {});
-    palette->show_sessions({.target = "local", .session = sample_session(session)}, {}, "");
+    palette->set_source({here});
+    show(sample_session(session));
+  }
+  void show(std::shared_ptr<const ProjectedSession> session, std::optional<PaneKey> active = {}) {
+    palette->show_servers({{.slot = here, .target = "local", .session = std::move(session)}},
+                          {here, std::move(active)});
   }
   vantor::AnyElement render(vantor::Window& window, vantor::EntityContext<Client>& cx) {
     auto act = [view = cx.weak()](PaletteAction action, vantor::Window&, vantor::App& app) {
@@ -172,8 +176,9 @@ TEST_F(PaletteViewTest, TheSelectedRowIsSeenAndOthersKeepTheirPlace) {
   const float place = find("Space-31")->y;
   auto session = sample_session(many(), 2);
   session->spaces.insert(session->spaces.begin(), {"new", "Новый", "", {}});
-  with_palette([&](Palette& palette) {
-    palette.show_sessions({.target = "local", .session = session}, {}, "");
+  shown->update([&](Client& self, auto& cx) {
+    self.show(session);
+    cx.notify();
   });
   EXPECT_EQ(find("Space-31")->y, place) << "another client has created a space above it";
 
@@ -189,6 +194,21 @@ TEST_F(PaletteViewTest, TheSelectedRowIsSeenAndOthersKeepTheirPlace) {
   EXPECT_LT(page, 15u);
 }
 
+TEST_F(PaletteViewTest, TheHeadingsOfServersComeIntoSight) {
+  std::string session;
+  for (int i = 0; i < 60; ++i) session += fmt::format("Space-{}[: x y] ", i);
+  open(session);
+  EXPECT_TRUE(find("Space-0"));
+  with_palette([](Palette& palette) {
+    const ConnectedServer first = palette.sessions().server();
+    palette.show_servers({{.slot = here, .label = "First", .session = first.session},
+                          {.slot = SlotId{2}, .label = "Second", .session = first.session}},
+                         {here});
+  });
+  ASSERT_TRUE(find("First"));
+  EXPECT_GT(find("First")->y, find("Поиск…")->y) << "below the filter";
+}
+
 TEST_F(PaletteViewTest, TheNextOneBeginsWithTheShownTerminalInSight) {
   open(many());
   with_palette([](Palette& palette) { palette.act(*palette.action_of(Button::ExpandAll)); });
@@ -198,8 +218,8 @@ TEST_F(PaletteViewTest, TheNextOneBeginsWithTheShownTerminalInSight) {
     const PaneKey active{"local", session->rows[50].instance_uuid, session->rows[50].pane_id};
     self.palette = std::make_shared<Palette>(self.palette->memory());
     self.memory = {};
-    self.palette->set_source(here, "local", active);
-    self.palette->show_sessions({.target = "local", .session = session}, active, "");
+    self.palette->set_source({here, active});
+    self.show(session, active);
     cx.notify();
   });
   EXPECT_TRUE(find("x50"));
@@ -259,7 +279,7 @@ TEST_F(PaletteViewTest, APageOfMachinesIsAsLongAsTheWindowIsHigh) {
   with_palette([](Palette& palette) {
     Machines::Catalog machines;
     for (int i = 0; i < 100; ++i) machines.places.push_back({{fmt::format("m{}", i), 1}, "far"});
-    palette.set_source(here, "far:office", {});
+    palette.show_servers({{.slot = here, .target = "far:office"}}, {here});
     palette.machines.are_offered = true;
     palette.machines.set_catalog(std::make_shared<Machines::Catalog>(std::move(machines)));
   });
@@ -298,9 +318,10 @@ TEST_F(PaletteViewTest, NamesOfOthersBreakNothing) {
   session->rows[0].space_label = "a\nb";
   session->rows[0].directory = "/home";
   const PaneKey active{"local", session->rows[0].instance_uuid, session->rows[0].pane_id};
-  with_palette([&](Palette& palette) {
-    palette.show_sessions({.target = "local", .session = session}, active, "");
-    palette.act(*palette.action_of(Button::ExpandAll));
+  shown->update([&](Client& self, auto& cx) {
+    self.show(session, active);
+    self.palette->act(*self.palette->action_of(Button::ExpandAll));
+    cx.notify();
   });
   EXPECT_TRUE(find("Текущая панель · a b · s1 · /home")) << shown->seen();
   EXPECT_TRUE(find("a\\u{1b}[31m\\nb"));
