@@ -32,7 +32,7 @@ class TypingStory : public Story {
     pause_chance_ = 1 + below(30);
     if (has_troubles_) typist_.later(Milliseconds(below(4000)), [this] { begin_trouble(); });
     const int lines = 8 + below(12);
-    for (int i = 0; i < lines && typist_.faults().empty(); ++i) type_line();
+    for (int i = 0; i < lines && typist_.faults().empty() && !has_left(); ++i) type_line();
     return end();
   }
 
@@ -59,6 +59,7 @@ class TypingStory : public Story {
     if (!is_left) typist_.enter();
     if (changes_mind_ && !is_left && is_chosen(20)) return end_shell();
     if (is_chosen(30)) go_elsewhere();
+    if (has_left()) return;  // the button for a new terminal wasn't where it usually is
     if (changes_mind_ && is_chosen(10)) typist_.call_off();
     if (is_chosen(pause_chance_)) look_up();
   }
