@@ -83,6 +83,9 @@ TEST_F(PausingTabs, EveryOtherAnswerEndsTheRequest) {
   auto look = [&] { desk.platform->fake_dispatcher->advance(1s); };
   look();
   press_pause();
+  EXPECT_EQ(worker.asked(), "") << "in the middle of what was for the next pane";
+  look();
+  press_pause();
   answer(None, 2, {});
   desk.settle();
   look();

@@ -33,7 +33,6 @@ class World {
 
   /// False where that can't happen now.
   bool happen(char event) {
-    const bool follows_pause = std::exchange(last_, event) == '_';
     switch (event) {
       case 'x': type(); break;
       case '$': enter(); break;
@@ -43,7 +42,7 @@ class World {
         if (!is_listed_) look();
         break;
       case '>':
-        if (!step(follows_pause)) return false;
+        if (!step()) return false;
         break;
       case '+':
         if (!arrive()) return false;
@@ -153,11 +152,7 @@ class World {
     if (is_listed_ || !is_broken_) believed_[target_] = stands_[target_];
   }
 
-  bool step(bool follows_pause) {
-    if (follows_pause) {  // they may have seen where they are
-      is_in_line_ = false;
-      look();
-    }
+  bool step() {
     if (target_ == list) return false;
     target_ = 1 - target_;
     is_in_line_ = false;
@@ -242,7 +237,6 @@ class World {
   /// They were on their way there.
   std::optional<int> missed_;
   int letters_ = 0;
-  char last_ = 0;
   std::vector<Enter> enters_;
 };
 

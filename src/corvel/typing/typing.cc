@@ -117,11 +117,17 @@ bool Typing::passes_loss(const InputItem& item) {
   return true;
 }
 
+bool Typing::drops_step() {
+  // A pause within a line that went on without a look is none to read in.
+  const bool types_on = line_ == Line::Torn && has_lost();
+  if (!came_ || (!is_in_row() && sight_.has_read() && !types_on)) return false;
+  lose({});
+  line_ = Line::Stale;  // they have left it
+  return true;
+}
+
 std::optional<InputItem> Typing::take_step(InputItem step, vantor::Instant now) {
-  if (begins_wrong()) {
-    lose({});
-    return std::nullopt;
-  }
+  if (drops_step()) return std::nullopt;
   turn();
   if (!must_queue()) return step;
   if (queue_.empty()) waits_since_ = now;

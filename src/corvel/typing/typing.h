@@ -8,7 +8,8 @@
 //   lost, too, and they are told, until they can have read it (sight.h).
 //
 //   The line that they were in lacks something from then on, wherever its rest goes. Its Enter does
-//   nothing, and what is in front has to be read once more. The next Enter counts.
+//   nothing, nor does a step out of it where they typed on, and what is in front has to be read once
+//   more. The next one counts.
 //
 //   A terminal keeps its loss until the user types on there, and can have read of it.
 //
@@ -98,8 +99,9 @@ class Typing {
   std::optional<InputItem> take(InputItem item, vantor::Instant now);
   /// The same for a step elsewhere, with which the user begins anew.
   std::optional<InputItem> take_step(InputItem step, vantor::Instant now);
-  /// Whoever takes a step now may not know from where it leads.
-  bool begins_wrong() const { return came_ && (is_in_row() || !sight_.has_read()); }
+  /// Whoever takes a step now may not know from where it leads: it is lost then. Returns whether it
+  /// was.
+  bool drops_step();
   /// Whether a key would be typed at once.
   bool types_at_once() const { return !must_queue() && !is_blind(); }
   /// A text was typed for which no key was pressed, or only one that an input method took, or one

@@ -173,7 +173,9 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
        "a:<1>"},
       {"... also where they have waited too long, and the first terminal comes",
        "x{step}{step}{outage}y{b}{step}z", "a:x<1>"},
-      {"steps are among it", "{step}{step}{step}{no other}{step}x{pause}{step}", "a:<1><1>"},
+      {"steps are among it", "{step}{step}{step}{no other}{step}{pause}{step}", "a:<1><1>"},
+      {"... and one out of a line that went on without a look",
+       "{step}{step}{step}{no other}{step}x{pause}{step}{pause}{step}", "a:<1><1>"},
       {"... and a line whose Enter comes after a pause",
        "x{break}{step}y{lost}{pause}\n{step}{a}{pause}z", "a:xz"},
 
