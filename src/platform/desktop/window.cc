@@ -64,7 +64,7 @@ WindowRef find_window(HWND handle) {
 
 WindowRef find_native(unsigned long native) {
   for (const WindowRef& window : all_windows()) {
-    if (window->native == native) return window;
+    if (native && window->native == native) return window;
   }
   return nullptr;
 }
