@@ -125,7 +125,10 @@ void handle(XEvent& event, Batch& batch) {
         window->parent_is_root = event.xreparent.parent == x.root;
       break;
     case PropertyNotify: property_changed(event.xproperty, batch); break;
-    case SelectionNotify: dragged_data_arrived(event.xselection); break;
+    case SelectionNotify:
+      input_method_answers(event.xselection);
+      dragged_data_arrived(event.xselection);
+      break;
     case ClientMessage:
       if (input_method_tells(event.xclient)) break;
       if (event.xclient.message_type == x.atoms.WM_PROTOCOLS) {

@@ -24,6 +24,7 @@
 namespace platform {
 
 using base::Instant;
+using std::chrono::milliseconds;
 
 struct InputContext {
   XWindow window = no_xid;
@@ -46,25 +47,52 @@ XWindow window_with_keyboard = no_xid;
 
 void hear(InputMethodNews news);
 
+/// A key on its way, until it comes back or others show that it won't.
+struct PendingKey {
+  XKeyEvent event;
+  enum {
+    Unread,  // perhaps not even read by the input method
+    Read,
+    NotWanted,  // only waits for those before it
+  } state;
+};
+
 struct InputMethod {
   XWindow owner;  // of the selection
   InputMethodLink link{owner, hear};
   std::map<XWindow, InputContext> contexts;
-  /// What it got and may not have read yet.
-  std::deque<XKeyEvent> keys;
-  std::chrono::milliseconds until_reminder{};
-  Instant reminder = Instant::max();
+  std::deque<PendingKey> keys;  // in the order in which they were pressed
+  Instant next_question = Instant::max();
+  milliseconds until_question{};
+  bool told_since_question = false;
+  /// Since it was last given a key or answered a question.
+  int messages = 0;
 };
 std::optional<InputMethod> method;
 
-void remind_in(std::chrono::milliseconds time) {
-  method->until_reminder = time;
-  method->reminder = time < std::chrono::minutes(1) ? Instant::clock::now() + time : Instant::max();
+void ask_in(milliseconds time) {
+  method->until_question = time;
+  method->next_question =
+      time < std::chrono::minutes(1) ? Instant::clock::now() + time : Instant::max();
+}
+
+constexpr milliseconds first_question(100);
+
+Atom usual_question() {
+  return XInternAtom(x11()->display, "TRANSPORT", false);
+}
+
+/// The answer names `question`, or nothing when there is no input method any more.
+void ask(XWindow window, Atom question) {
+  ::Display* display = x11()->display;
+  XConvertSelection(display, selection, usual_question(), question, window, CurrentTime);
+  XFlush(display);
 }
 
 /// For whoever tells it something.
 InputMethodLink& link() {
-  remind_in(std::chrono::milliseconds(100));
+  method->told_since_question = true;
+  if (method->next_question == Instant::max()) ask_in(first_question);
   return method->link;
 }
 
@@ -107,29 +135,48 @@ void text_finished(XWindow window, std::string text) {
   });
 }
 
-/// This one and all before it were answered.
-void key_answered(const XKeyEvent& key) {
+/// The window may have closed meanwhile.
+void give_to_window(const XKeyEvent& key) {
+  if (find_native(key.window)) key_event(key);
+}
+
+/// The input method is done with the first ones.
+void end_keys(size_t count) {
+  for (auto& keys = method->keys; count > 0; --count) {
+    const PendingKey key = keys.front();
+    keys.pop_front();
+    if (key.state == PendingKey::NotWanted) give_to_window(key.event);
+  }
+}
+
+void key_returned(XKeyEvent key) {
   auto& keys = method->keys;
-  auto is_it = [&](const XKeyEvent& given) {
+  auto found = std::ranges::find_if(keys, [&](const PendingKey& pending) {
+    const XKeyEvent& given = pending.event;
     return given.time == key.time && given.keycode == key.keycode && given.type == key.type;
-  };
-  auto found = std::ranges::find_if(keys, is_it);
-  if (found != keys.end()) keys.erase(keys.begin(), found + 1);
+  });
+  if (found != keys.end()) {
+    key.serial = found->event.serial;
+    key.send_event = found->event.send_event;
+    end_keys(static_cast<size_t>(found - keys.begin()) + 1);
+  }
+  key_event(key);
+  while (!keys.empty() && keys.front().state == PendingKey::NotWanted) end_keys(1);
 }
 
 void hear(InputMethodNews news) {
   if (!find_native(news.window)) return;
-  if (auto* key = std::get_if<InputMethodNews::Key>(&news.what)) {
-    key_answered(key->event);
-    return key_event(key->event);
-  }
+  if (auto* key = std::get_if<InputMethodNews::Key>(&news.what)) return key_returned(key->event);
   InputContext& context = method->contexts[news.window];
   if (auto* ready = std::get_if<InputMethodNews::Ready>(&news.what)) {
     context.window = news.window;
     context.shows_itself = ready->shows_composition;
     return;
   }
-  method->keys.clear();
+  // Those behind the one that led to this belong to the same word.
+  for (PendingKey& key : method->keys) {
+    if (key.state == PendingKey::Unread) key.state = PendingKey::Read;
+  }
   if (auto* composition = std::get_if<InputMethodNews::Composition>(&news.what)) {
     set_composition(context, std::move(*composition));
   } else if (auto* text = std::get_if<InputMethodNews::Text>(&news.what)) {
@@ -141,14 +188,15 @@ void end_method() {
   if (!method) return;
   const auto contexts = std::move(method->contexts);
   const auto keys = std::move(method->keys);
+  ask(method->link.window(), selection);
   method.reset();
   for (const auto& [native, context] : contexts) {
     if (context.composition.empty()) continue;
     tell(native, WM_IME_COMPOSITION, 0);
     tell(native, WM_IME_ENDCOMPOSITION, 0);
   }
-  for (const XKeyEvent& key : keys) {
-    if (find_native(key.window)) key_event(key);
+  for (const PendingKey& key : keys) {
+    if (key.state != PendingKey::Read) give_to_window(key.event);
   }
 }
 
@@ -199,21 +247,45 @@ void foreign_window_destroyed(XWindow window) {
 
 bool input_method_tells(const XClientMessageEvent& message) {
   if (!method || !method->link.take(message)) return false;
-  remind_in(std::chrono::milliseconds(100));
+  method->told_since_question = true;  // it may have got an answer
+  ask_in(first_question);
+  constexpr int flood = 100'000;
+  if (++method->messages > flood) {
+    XDestroyWindow(x11()->display, message.window);
+    end_method();
+  }
   return true;
 }
 
-void remind_input_method() {
-  if (!method || Instant::clock::now() < method->reminder) return;
-  X11& x = *x11();
-  XConvertSelection(x.display, selection, selection, no_atom, x.root, CurrentTime);
-  XFlush(x.display);
-  remind_in(2 * method->until_reminder);
+void input_method_answers(const XSelectionEvent& answer) {
+  if (!selection || answer.selection != selection) return;
+  if (!method || answer.requestor != method->link.window()) {
+    // The last answer to a link that has ended.
+    if (answer.property != usual_question()) XDestroyWindow(x11()->display, answer.requestor);
+    return;
+  }
+  method->messages = 0;
+  if (method->told_since_question) return ask_in(first_question);
+  method->next_question = Instant::max();
+  end_keys(method->keys.size());
 }
 
-std::optional<Instant> next_reminder() {
-  if (!method || method->reminder == Instant::max()) return std::nullopt;
-  return method->reminder;
+void ask_input_method() {
+  if (!method || Instant::clock::now() < method->next_question) return;
+  constexpr milliseconds patience(1600);  // three seconds in all
+  if (method->until_question >= patience && !method->contexts.empty()) {
+    // The new link begins when it wakes up; what it then says to this one reaches nobody.
+    end_method();
+    return find_input_method();
+  }
+  ask(method->link.window(), usual_question());
+  method->told_since_question = false;
+  ask_in(2 * method->until_question);
+}
+
+std::optional<Instant> next_question_to_input_method() {
+  if (!method || method->next_question == Instant::max()) return std::nullopt;
+  return method->next_question;
 }
 
 void set_input_context_focus(XWindow window, bool focused) {
@@ -230,8 +302,13 @@ void forget_input_context(XWindow window) {
 
 bool give_to_input_method(const XKeyEvent& key) {
   InputContext* context = find_context(key.window);
-  if (!context || !link().give_key(key)) return false;
-  method->keys.push_back(key);
+  if (!context) return false;
+  const bool is_wanted = method->link.give_key(key);
+  if (!is_wanted && method->keys.empty()) return false;
+  method->keys.push_back({key, is_wanted ? PendingKey::Unread : PendingKey::NotWanted});
+  if (!is_wanted) return true;
+  method->messages = 0;
+  link();
   // It may open its list of words, and wants to know where.
   if (key.type == KeyPress && context->shows_itself) tell(key.window, WM_IME_STARTCOMPOSITION, 0);
   return true;
@@ -259,12 +336,13 @@ LONG ImmGetCompositionStringW(HIMC context, DWORD what, void* buffer, DWORD size
 
 BOOL ImmSetCompositionWindow(HIMC context, const COMPOSITIONFORM* form) {
   if (!context) return false;
+  // The list opens below this point, and would cover the text.
+  const POINT place{form->ptCurrentPos.x, std::max(form->ptCurrentPos.y, form->rcArea.bottom)};
   // Windows tell it more often than it changes.
-  POINT on_screen = form->ptCurrentPos;
+  POINT on_screen = place;
   if (WindowRef window = find_native(context->window)) ClientToScreen(window->handle, &on_screen);
   if (std::exchange(context->place, on_screen) == on_screen) return true;
-  link().set_place(context->window, {static_cast<short>(form->ptCurrentPos.x),
-                                     static_cast<short>(form->ptCurrentPos.y)});
+  link().set_place(context->window, {static_cast<short>(place.x), static_cast<short>(place.y)});
   return true;
 }
 

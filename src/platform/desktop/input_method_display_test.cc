@@ -121,27 +121,139 @@ TEST(InputMethod, NoWindowWaitsForIt) {
   window.seen.clear();
   run("xdotool", {"key", "38"});  // a
   COMPOSITIONFORM place{.dwStyle = CFS_POINT, .ptCurrentPos = {7, 7}};
-  EXPECT_TRUE(ImmSetCompositionWindow(ImmGetContext(window.handle), &place));
+  ImmSetCompositionWindow(ImmGetContext(window.handle), &place);
   {
     TestWindow other;
     EXPECT_TRUE(other.wait_for_keyboard());
   }
   EXPECT_TRUE(window.wait_for_keyboard());
-  EXPECT_FALSE(window.got(WM_KEYDOWN));
+  run("xdotool", {"key", "39"});
+  auto keys = [&] {
+    std::string typed;
+    for (const MSG& message : window.seen) {
+      if (message.message == WM_KEYDOWN) typed += static_cast<char>(message.wParam);
+    }
+    return typed;
+  };
+  EXPECT_TRUE(wait([&] { return keys() == "AS"; })) << "they come late, but they come: " << keys();
+  EXPECT_EQ(ImmGetContext(window.handle), nullptr);
+  run("xdotool", {"key", "40"});
+  EXPECT_TRUE(wait([&] { return keys() == "ASD"; })) << "nobody waits any more";
   fcitx.program->go_on();
-  EXPECT_TRUE(wait([&] { return window.got(WM_KEYDOWN); })) << "the key comes late, but it comes";
+  ASSERT_TRUE(wait_for_context(window)) << "it's back";
+  settle();
+  EXPECT_EQ(keys(), "ASD") << "it had read them, too";
 
   // It dies without a word, and another one starts.
   fcitx.program->pause();
   window.seen.clear();
   run("xdotool", {"key", "38", "key", "39"});
   settle();
-  EXPECT_FALSE(window.got(WM_KEYDOWN));
   fcitx.program.reset();
   EXPECT_TRUE(wait([&] { return window.count(WM_KEYUP) == 2; })) << "no key is lost";
   EXPECT_EQ(ImmGetContext(window.handle), nullptr);
   fcitx.start();
   EXPECT_TRUE(wait_for_context(window));
+}
+
+/// An input method whose every word the test chooses.
+struct Server {
+  Server() {
+    const Atom selection = XInternAtom(other, "@server=fcitx", false);
+    XSetSelectionOwner(other, selection, window, CurrentTime);
+    XChangeProperty(other, DefaultRootWindow(+other), XInternAtom(other, "XIM_SERVERS", false),
+                    XA_ATOM, 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(&selection), 1);
+    XSync(other, false);
+    client = static_cast<XWindow>(next("_XIM_XCONNECT").data.l[0]);
+    say("_XIM_XCONNECT", {.l = {static_cast<long>(window)}}, 32);
+  }
+  XClientMessageEvent next(const char* type) {
+    const Atom wanted = XInternAtom(other, type, false);
+    XEvent event{};
+    EXPECT_TRUE(robot::wait([&] {
+      while (XPending(other)) {
+        XNextEvent(other, &event);
+        if (event.type == ClientMessage && event.xclient.message_type == wanted) return true;
+      }
+      return false;
+    }));
+    return event.xclient;
+  }
+  using Data = decltype(XClientMessageEvent::data);
+  void say(const char* type, Data data, int format) {
+    XEvent event{};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = client;
+    event.xclient.message_type = XInternAtom(other, type, false);
+    event.xclient.format = format;
+    event.xclient.data = data;
+    XSendEvent(other, client, false, NoEventMask, &event);
+    XFlush(other);
+  }
+  void say(const std::string& bytes) {
+    Data data{};
+    std::ranges::copy(bytes, data.b);
+    say("_XIM_PROTOCOL", data, 8);
+  }
+  /// Gives back the next key.
+  void return_key() {
+    XClientMessageEvent message;
+    do message = next("_XIM_PROTOCOL");
+    while (message.format == 8 || message.data.l[0] != 44);
+    const auto property = static_cast<Atom>(message.data.l[1]);
+    Atom type;
+    int format = 0;
+    unsigned long count = 0, left = 0;
+    unsigned char* bytes = nullptr;
+    XGetWindowProperty(other, window, property, 0, 11, true, AnyPropertyType, &type, &format,
+                       &count, &left, &bytes);
+    XChangeProperty(other, client, property, type, 8, PropModeAppend, bytes,
+                    static_cast<int>(count));
+    XFree(bytes);
+    say("_XIM_PROTOCOL", message.data, 32);
+  }
+
+  OwnConnection other;
+  XWindow window = XCreateSimpleWindow(other, DefaultRootWindow(+other), 0, 0, 1, 1, 0, 0, 0);
+  XWindow client = no_xid;
+};
+
+TEST(InputMethod, WantsOnlyPresses) {
+  TestWindow window;
+  ASSERT_TRUE(window.wait_for_keyboard());
+  Server server;
+  server.say({37, 0, 3, 0, 1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0});  // from all windows
+  server.say({45, 0, 0, 0});
+  server.say({51, 0, 1, 0, 1, 0, 1, 0});
+  ASSERT_TRUE(wait_for_context(window));
+  window.seen.clear();
+  for (int i = 0; i < 2; ++i) {
+    run("xdotool", {"key", "38"});
+    server.return_key();
+  }
+  ASSERT_TRUE(wait([&] { return window.count(WM_KEYUP) == 2; }));
+  std::vector<std::pair<UINT, bool>> keys;  // and whether each was down before
+  for (const MSG& message : window.seen) {
+    if (message.message == WM_KEYDOWN || message.message == WM_KEYUP)
+      keys.emplace_back(message.message, message.lParam >> 30 & 1);
+  }
+  const std::vector<std::pair<UINT, bool>> expected{
+      {WM_KEYDOWN, false}, {WM_KEYUP, true}, {WM_KEYDOWN, false}, {WM_KEYUP, true}};
+  EXPECT_EQ(keys, expected);
+}
+
+TEST(InputMethod, TalksWithoutEnd) {
+  TestWindow window;
+  ASSERT_TRUE(window.wait_for_keyboard());
+  Server server;
+  for (int i = 0; i < 110'000; ++i) server.say({63, 0, 4, 0, 1, 0, 1, 0, 2, 0, 1, 0, 'x'});
+  XSync(server.other, false);
+  settle();
+  XWindowAttributes attributes;
+  EXPECT_FALSE(XGetWindowAttributes(server.other, server.client, &attributes)) << "nobody listens";
+  run("xdotool", {"key", "38"});
+  EXPECT_TRUE(wait([&] { return window.got(WM_KEYDOWN); }));
 }
 
 TEST(InputMethod, MaySayWhatItLikes) {

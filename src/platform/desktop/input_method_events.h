@@ -24,9 +24,12 @@ void forget_input_context(XWindow window);
 /// True when the key is the input method's now. It comes again, as key_event(), if it isn't wanted.
 bool give_to_input_method(const XKeyEvent& key);
 
-/// What fcitx5 gets while it asks the X server something it reads only when the next message comes.
-/// So after we have told it something it gets a few that ask for nothing, at growing distances.
-void remind_input_method();
-std::optional<base::Instant> next_reminder();
+/// After the input method was told something it is asked a question that all of them answer, and so
+/// shows that it has read that. fcitx5 also needs it to go on: what it gets at a bad moment it
+/// reads only when the next event comes. One that is silent for three seconds loses the keyboard
+/// until it answers again, and the window gets the keys that it hasn't read.
+void ask_input_method();
+std::optional<base::Instant> next_question_to_input_method();
+void input_method_answers(const XSelectionEvent& answer);
 
 }  // namespace platform

@@ -48,19 +48,6 @@ Atom atom(const std::string& name) {
   return XInternAtom(x11()->display, name.c_str(), false);
 }
 
-std::string utf8_of(std::string_view compound_text) {
-  std::string bytes(compound_text);
-  XTextProperty property{reinterpret_cast<unsigned char*>(bytes.data()), atom("COMPOUND_TEXT"), 8,
-                         bytes.size()};
-  char** texts = nullptr;
-  int count = 0;
-  Xutf8TextPropertyToTextList(x11()->display, &property, &texts, &count);
-  if (!texts) return {};
-  std::string text = count > 0 ? texts[0] : "";
-  XFreeStringList(texts);
-  return text;
-}
-
 std::u32string characters_of(std::string_view text) {
   std::u32string characters;
   while (!text.empty()) {
@@ -87,11 +74,6 @@ InputMethodLink::InputMethodLink(XWindow server, Listener listener)
   event.xclient.format = 32;
   event.xclient.data.l[0] = static_cast<long>(window_);
   XSendEvent(x11()->display, server, false, NoEventMask, &event);
-}
-
-/// The input method notices that our window is gone.
-InputMethodLink::~InputMethodLink() {
-  XDestroyWindow(x11()->display, window_);
 }
 
 // ---- Messages ----
@@ -143,6 +125,12 @@ std::string InputMethodLink::read_property(Atom property, size_t size) {
   }
   std::string message = unread.substr(0, size);
   unread.erase(0, size);
+  constexpr size_t most_unread = 1 << 20, most_properties = 100;  // no honest one is so far ahead
+  if (unread.size() > most_unread || unread_.size() > most_properties) {
+    unread_.clear();
+  } else if (unread.empty()) {
+    unread_.erase(property);
+  }
   return message;
 }
 
@@ -161,17 +149,20 @@ bool InputMethodLink::take(const XClientMessageEvent& message) {
                                                 : read_property(static_cast<Atom>(data.l[1]),
                                                                 static_cast<size_t>(data.l[0]));
   WireReader reader(bytes);
-  const auto kind = reader.take<uint8_t>();
-  reader.take<uint8_t>();
-  const size_t length = reader.take<uint16_t>() * size_t{4};
-  handle(kind, WireReader(reader.take_text(length)));
+  do {
+    const auto kind = reader.take<uint8_t>();
+    reader.take<uint8_t>();
+    const size_t length = reader.take<uint16_t>() * size_t{4};
+    handle(kind, WireReader(reader.take_text(length)));
+  } while (message.format == 32 && !reader.at_end());
   return true;
 }
 
 void InputMethodLink::handle(uint8_t kind, WireReader body) {
   if (kind == CONNECT_REPLY) {
+    // With its encoding: for scim "ja_JP" is another language than "ja_JP.UTF-8".
     std::string locale = std::setlocale(LC_CTYPE, nullptr);
-    locale.resize(std::min({locale.size(), locale.find('.'), size_t{255}}));
+    locale.resize(std::min(locale.size(), size_t{255}));
     const auto length = static_cast<uint8_t>(locale.size());
     return send(OPEN, WireWriter().add<uint8_t>(length).add(locale).pad());
   }
@@ -181,6 +172,8 @@ void InputMethodLink::handle(uint8_t kind, WireReader body) {
     return opened(body);
   }
   if (kind == ENCODING_NEGOTIATION_REPLY) {
+    body.take<uint16_t>();
+    encoding_ = body.take<uint16_t>() == 0 ? x11()->atoms.UTF8_STRING : atom("COMPOUND_TEXT");
     WireWriter question;
     question.add<Id>(method_).add<uint16_t>(sizeof(Id)).add<Id>(attributes_["queryInputStyle"]);
     return send(GET_IM_VALUES, question.pad());
@@ -189,6 +182,7 @@ void InputMethodLink::handle(uint8_t kind, WireReader body) {
 
   const auto id = body.take<Id>();
   if (kind == REGISTER_TRIGGERKEYS) return triggers_told(body);
+  if (kind == SET_EVENT_MASK) return wishes_told(id, body);
   if (kind == CREATE_IC_REPLY) return context_made(id);
   constexpr uint16_t names_context = 2;
   if (kind == ERROR && !(body.take<uint16_t>() & names_context)) return context_made(0);
@@ -200,10 +194,6 @@ void InputMethodLink::handle(uint8_t kind, WireReader body) {
 void InputMethodLink::handle_of_context(uint8_t kind, XWindow window, Context& context,
                                         WireReader& body) {
   switch (kind) {
-    case SET_EVENT_MASK:
-      context.wanted = body.take<uint32_t>();
-      context.wanted_synchronous = body.take<uint32_t>();
-      break;
     case FORWARD_EVENT: key_returned(window, body); break;
     case COMMIT: text_finished(window, body); break;
     case SYNC: send_about(SYNC_REPLY, context.id); break;
@@ -227,7 +217,8 @@ void InputMethodLink::handle_of_context(uint8_t kind, XWindow window, Context& c
 // ---- The beginning ----
 
 void InputMethodLink::opened(WireReader& body) {
-  // What windows have and what the input method itself has, each list after its size in bytes.
+  attributes_.clear();
+  // What the input method itself has and what windows have, each list after its size in bytes.
   for (int list = 0; list < 2; ++list) {
     const size_t size = body.take<uint16_t>();
     if (list == 1) body.take<uint16_t>();
@@ -240,10 +231,12 @@ void InputMethodLink::opened(WireReader& body) {
       attributes.skip_pad();
     }
   }
-  constexpr std::string_view encoding = "COMPOUND_TEXT";
+  // Each after its length. Most choose the second one, but uim crashes without the first.
+  constexpr std::string_view encodings =
+      "\x05UTF-8\x0D"
+      "COMPOUND_TEXT";
   WireWriter question;
-  question.add<Id>(method_).add<uint16_t>(encoding.size() + 1);
-  question.add<uint8_t>(encoding.size()).add(encoding).pad().add<uint32_t>(0);
+  question.add<Id>(method_).add<uint16_t>(encodings.size()).add(encodings).pad().add<uint32_t>(0);
   send(ENCODING_NEGOTIATION, question);
 }
 
@@ -282,7 +275,7 @@ std::string InputMethodLink::place_attribute(XPoint place) const {
 }
 
 void InputMethodLink::ask_for_context(XWindow window) {
-  if (!contexts_.try_emplace(window).second) return;
+  if (!contexts_.try_emplace(window, Context{.wishes = usual_wishes_}).second) return;
   expected_.push_back(window);
   const auto name = static_cast<uint32_t>(window);
   std::string attributes = attribute("inputStyle", number(style_)) +
@@ -339,6 +332,17 @@ void InputMethodLink::set_place(XWindow window, XPoint place) {
 
 // ---- Keys and text ----
 
+/// Without an id they are meant for all windows.
+void InputMethodLink::wishes_told(Id id, WireReader& body) {
+  Wishes wishes;
+  wishes.events = body.take<uint32_t>();
+  wishes.synchronous = body.take<uint32_t>();
+  if (!id) usual_wishes_ = wishes;
+  for (auto& [window, context] : contexts_) {
+    if (!id || context.id == id) context.wishes = wishes;
+  }
+}
+
 void InputMethodLink::triggers_told(WireReader& body) {
   for (std::vector<Trigger>* triggers : {&turn_on_, &turn_off_}) {
     triggers->clear();
@@ -352,7 +356,7 @@ void InputMethodLink::triggers_told(WireReader& body) {
 
 /// Some input methods want to see no keys until one of these was pressed.
 bool InputMethodLink::is_trigger(const Context& context, XKeyEvent key) {
-  const bool is_on = context.wanted & KeyPressMask;
+  const bool is_on = context.wishes.events & KeyPressMask;
   const std::vector<Trigger>& triggers = is_on ? turn_off_ : turn_on_;
   if (key.type != KeyPress || triggers.empty()) return false;
   KeySym symbol = NoSymbol;
@@ -375,10 +379,10 @@ bool InputMethodLink::give_key(const XKeyEvent& key) {
   const uint32_t mask = key.type == KeyPress ? KeyPressMask : KeyReleaseMask;
   if (!context.id) return false;
   if (is_trigger(context, key)) return true;
-  if (!(context.wanted & mask)) return false;
+  if (!(context.wishes.events & mask)) return false;
   WireWriter body;
   body.add<Id>(method_).add<Id>(context.id);
-  body.add<uint16_t>(context.wanted_synchronous & mask ? synchronous : 0);
+  body.add<uint16_t>(context.wishes.synchronous & mask ? synchronous : 0);
   body.add<uint16_t>(static_cast<uint16_t>(key.serial >> 16));
   // The event as the X server sends it.
   body.add<uint8_t>(static_cast<uint8_t>(key.type)).add<uint8_t>(static_cast<uint8_t>(key.keycode));
@@ -396,12 +400,11 @@ bool InputMethodLink::give_key(const XKeyEvent& key) {
 void InputMethodLink::key_returned(XWindow window, WireReader& body) {
   if (body.take<uint16_t>() & synchronous) send_about(SYNC_REPLY, contexts_[window].id);
   XKeyEvent key{};
-  const auto serial = body.take<uint16_t>();
-  const auto type = body.take<uint8_t>();
-  key.type = type & 0x7F;
-  key.send_event = type >> 7;
+  body.take<uint16_t>();
+  key.type = body.take<uint8_t>() & 0x7F;
+  key.send_event = true;
   key.keycode = body.take<uint8_t>();
-  key.serial = static_cast<unsigned long>(serial) << 16 | body.take<uint16_t>();
+  body.take<uint16_t>();  // its number, which some change
   key.display = x11()->display;
   key.time = body.take<uint32_t>();
   key.root = body.take<uint32_t>();
@@ -415,6 +418,20 @@ void InputMethodLink::key_returned(XWindow window, WireReader& body) {
     listener_({window, InputMethodNews::Key{key}});
 }
 
+/// In UTF-8.
+std::string InputMethodLink::text_of(std::string_view encoded) const {
+  std::string bytes(encoded);
+  XTextProperty property{reinterpret_cast<unsigned char*>(bytes.data()), encoding_, 8,
+                         bytes.size()};
+  char** texts = nullptr;
+  int count = 0;
+  Xutf8TextPropertyToTextList(x11()->display, &property, &texts, &count);
+  if (!texts) return {};
+  std::string text = count > 0 ? texts[0] : "";
+  XFreeStringList(texts);
+  return text;
+}
+
 void InputMethodLink::text_finished(XWindow window, WireReader& body) {
   const auto flags = body.take<uint16_t>();
   if (flags & synchronous) send_about(SYNC_REPLY, contexts_[window].id);
@@ -424,7 +441,7 @@ void InputMethodLink::text_finished(XWindow window, WireReader& body) {
     body.take<uint32_t>();
   }
   const size_t size = body.take<uint16_t>();
-  listener_({window, InputMethodNews::Text{utf8_of(body.take_text(size))}});
+  listener_({window, InputMethodNews::Text{text_of(body.take_text(size))}});
 }
 
 void InputMethodLink::composition_changed(Context& context, WireReader& body) {
@@ -437,9 +454,11 @@ void InputMethodLink::composition_changed(Context& context, WireReader& body) {
   constexpr uint32_t no_string = 1;
   const bool has_string = !(body.take<uint32_t>() & no_string);
   const size_t size = body.take<uint16_t>();
-  const std::string inserted = has_string ? utf8_of(body.take_text(size)) : "";
+  const std::string inserted = has_string ? text_of(body.take_text(size)) : "";
   const size_t begin = place(first);
   text.replace(begin, std::max(place(end), begin) - begin, characters_of(inserted));
+  constexpr size_t longest = 1000;  // a broken one may add to it without end
+  if (text.size() > longest) text.resize(longest);
   caret = place(new_caret);
 }
 

@@ -49,10 +49,12 @@ class InputMethodLink {
 
   /// `server` is the input method's window.
   InputMethodLink(XWindow server, Listener listener);
-  ~InputMethodLink();
   InputMethodLink(const InputMethodLink&) = delete;
   InputMethodLink& operator=(const InputMethodLink&) = delete;
 
+  /// Where it answers. Outlives this object, and is to be destroyed once the input method has read
+  /// everything: scim ends when it has something to say to a window that is gone.
+  XWindow window() const { return window_; }
   /// False when the message isn't the input method's.
   bool take(const XClientMessageEvent& message);
 
@@ -66,11 +68,15 @@ class InputMethodLink {
 
  private:
   using Id = uint16_t;
+  /// The events that it wants to see, and those of them that it confirms: KeyPressMask and
+  /// KeyReleaseMask.
+  struct Wishes {
+    uint32_t events = 0, synchronous = 0;
+  };
   /// A window, as the input method knows it.
   struct Context {
     Id id = 0;  // until it has answered
-    /// The events that it wants to see, as KeyPressMask and KeyReleaseMask.
-    uint32_t wanted = 0, wanted_synchronous = 0;
+    Wishes wishes;
     InputMethodNews::Composition composition;
   };
   /// A key that turns the input method on or off.
@@ -94,6 +100,8 @@ class InputMethodLink {
   void move_caret(Context& context, WireReader& body);
   void text_finished(XWindow window, WireReader& body);
   void triggers_told(WireReader& body);
+  void wishes_told(Id id, WireReader& body);
+  std::string text_of(std::string_view encoded) const;
   bool is_trigger(const Context& context, XKeyEvent key);
   void key_returned(XWindow window, WireReader& body);
 
@@ -106,7 +114,10 @@ class InputMethodLink {
   std::map<std::string, Id, std::less<>> attributes_;
   /// How texts are shown; 0 until the input method has told what it can do.
   uint32_t style_ = 0;
+  /// Of its texts.
+  Atom encoding_ = no_atom;
   std::vector<Trigger> turn_on_, turn_off_;
+  Wishes usual_wishes_;
   XWindow focused_ = no_xid;
   std::map<XWindow, Context> contexts_;
   /// Those that it was asked to make, in order.

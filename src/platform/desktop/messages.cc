@@ -40,7 +40,7 @@ std::optional<MSG> due_timer() {
 }
 
 std::optional<Instant> next_turn() {
-  std::optional<Instant> next = next_reminder();
+  std::optional<Instant> next = next_question_to_input_method();
   for (auto& [name, timer] : timers) next = std::min(next.value_or(timer.next), timer.next);
   return next;
 }
@@ -90,7 +90,7 @@ MSG next_message() {
     last_quiet = Instant::clock::now();
     // A notice may have led to more.
     if (read_events()) continue;
-    remind_input_method();
+    ask_input_method();
     if (std::optional<MSG> message = due_timer()) return *message;
     if (std::optional<MSG> message = wanted_paint()) return *message;
     wait_for_news();

@@ -33,13 +33,15 @@ Answer WindowInner::composition_started(const WindowMessage&) {
     if (auto selection = input.selection()) caret = input.composition_bounds(selection->range);
   });
   if (!caret) return handled;
-  POINT place{
-      truncated(caret->origin.x * scale_factor),
-      truncated(caret->origin.y * scale_factor) + truncated(caret->size.height * scale_factor) / 2};
+  const LONG top = truncated(caret->origin.y * scale_factor);
+  const LONG height = truncated(caret->size.height * scale_factor);
+  const POINT place{truncated(caret->origin.x * scale_factor), top + height / 2};
+  const RECT line{place.x, top, place.x, top + height};
   HIMC context = ImmGetContext(hwnd);
-  COMPOSITIONFORM composition{.dwStyle = CFS_POINT, .ptCurrentPos = place};
+  COMPOSITIONFORM composition{.dwStyle = CFS_POINT, .ptCurrentPos = place, .rcArea = line};
   log_failure(ImmSetCompositionWindow(context, &composition));
-  CANDIDATEFORM candidates{.dwIndex = 0, .dwStyle = CFS_CANDIDATEPOS, .ptCurrentPos = place};
+  CANDIDATEFORM candidates{
+      .dwIndex = 0, .dwStyle = CFS_CANDIDATEPOS, .ptCurrentPos = place, .rcArea = line};
   log_failure(ImmSetCandidateWindow(context, &candidates));
   ImmReleaseContext(hwnd, context);
   return handled;
