@@ -22,10 +22,14 @@ static int rows_to_move(std::string_view key, const vantor::Window& window) {
 
 // ---- From its opening to its end ----
 
+/// The worker of the current connection only knows its own panes.
+static bool needs_all_servers(const Connections& connections) {
+  return have_several_servers(connections.slots()) || !connections.current().connected();
+}
+
 void JumpLayer::open(std::set<std::string> favorites, Corvel& corvel, Context& cx) {
   const ActivePaneKey shown = corvel.shown() ? corvel.shown()->key() : ActivePaneKey();
-  const bool is_merged =
-      have_several_servers(connections_.slots()) || !connections_.current().connected();
+  const bool is_merged = needs_all_servers(connections_);
   if (!is_merged && !corvel.send({FarCommand::ListSessions{++last_request_, shown}}, cx)) return;
   model_ = std::make_shared<JumpModel>(shown, connections_.current().id, shown.pane.instance_uuid,
                                        std::move(favorites));
@@ -38,7 +42,12 @@ void JumpLayer::open(std::set<std::string> favorites, Corvel& corvel, Context& c
 }
 
 void JumpLayer::refresh() {
-  if (!model_ || !model_->is_merged) return;
+  if (!model_) return;
+  if (!model_->is_merged && needs_all_servers(connections_)) {
+    stop_listing();
+    model_->is_merged = true;
+  }
+  if (!model_->is_merged) return;
   std::vector<JumpEntry> entries;
   for (const auto& slot : connections_.slots().all()) {
     if (!slot->connected()) continue;
@@ -76,9 +85,13 @@ bool JumpLayer::set_panes(SessionEvent::JumpListChanged changed) {
 
 void JumpLayer::close() {
   if (!model_) return;
+  stop_listing();
+  model_.reset();
+}
+
+void JumpLayer::stop_listing() {
   // Where the connection is gone, nobody sends any more.
   if (!model_->is_merged) connections_.send({FarCommand::CancelPending{model_->request}});
-  model_.reset();
 }
 
 void JumpLayer::jump_to(const JumpKey& pane, Corvel& corvel, Window& window, Context& cx) {

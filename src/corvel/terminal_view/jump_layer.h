@@ -22,7 +22,7 @@ class JumpLayer final : public Layer {
   void open(std::set<std::string> favorites, Corvel& corvel, Context& cx);
   /// What the session has now. False when nobody asked for it.
   bool set_panes(SessionEvent::JumpListChanged changed);
-  /// The same where several connections are open, after one of them has changed.
+  /// The same for several connections, after one of them has changed, or has come.
   void refresh();
   void type(std::string_view text) { model_->append_text(text); }
 
@@ -35,6 +35,7 @@ class JumpLayer final : public Layer {
   std::optional<vantor::Bounds> caret() const override { return query_layout_.caret(); }
 
  private:
+  void stop_listing();
   size_t unavailable_servers() const;
   void jump_to(const JumpKey& pane, Corvel& corvel, Window& window, Context& cx);
 

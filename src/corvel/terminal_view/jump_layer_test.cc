@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "corvel/settings/session_settings_file.h"
-#include "corvel/terminal_view/testing/desk.h"
+#include "corvel/terminal_view/testing/two_servers.h"
 #include "platform/desktop/keyboard.h"
 
 namespace corvel {
@@ -190,6 +190,22 @@ TEST_F(JumpStory, WhatIsTypedForTheListNeverReachesAPaneThatIsOnItsWay) {
   next.open(1);
   EXPECT_THAT(desk.seen(), HasSubstr("rm"));
   EXPECT_EQ(asked(), "<list 1>");
+}
+
+struct LateServer : OtherServer, PaletteStory {
+  LateServer() : PaletteStory({{headless::LocalMux{"work"}, &work}}) {}
+};
+
+TEST_F(LateServer, ItsPanesComeIntoTheOpenList) {
+  desk.press("ctrl-shift-o", 'O');
+  EXPECT_EQ(asked(), "<list 1>");
+  work.attach();
+  work.tell(session("Работа[: mail | : irc]", "w"));
+  EXPECT_THAT(desk.seen(), HasSubstr("mail"));
+  EXPECT_EQ(asked(), "<no list 1>");
+  desk.type("irc");
+  enter();
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
 }
 
 TEST_F(JumpStory, EveryKeyWorksAfterTheConnectionWasLost) {
