@@ -13,13 +13,16 @@
 //   code_fence.h      where code blocks begin and end
 //   take_snapshot.h   which rows are text and nothing more, and from where on somebody types
 //   find_blocks.h     which of them are looked through
-//   scanner.h         where a formula begins and ends, by what stands around it
+//   scanner.h         where a formula begins and ends, by what stands around it, as in listings
 //   is_formula.h      whether it's one at all, by what stands in it
 //   typesetting.h     its pictures, which formula_cache.h keeps
 //   flow.h            where it has room between the text
 //   line_flow.h       where it has room within a line; keep_apart.h beside other formulas
 //   placement.h       what of that is in view
 //   seen_text.h       which text the pointer is on there, and where the selection and the caret are
+//
+// What programs print without a formula in it is collected in samples/no_formulas.txt, and stays
+// free of them whatever rule is added.
 #pragma once
 #include <algorithm>
 #include <cstdint>

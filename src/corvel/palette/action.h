@@ -53,7 +53,8 @@ struct PaletteEffect {
       what;
 };
 
-/// What carries a `stamp` or a `source` does nothing once that is a thing of the past.
+/// `Palette::carry_out` has an operation for each, but for what only the window does. What carries
+/// a `stamp` or a `source` does nothing once that is a thing of the past.
 struct PaletteAction {
   struct Focus {
     Control control;

@@ -19,6 +19,8 @@ namespace corvel {
 
 /// Says where its texts are, and has none itself: a session can have thousands of panes.
 struct SessionRow {
+  /// For a new kind the compiler asks for its key and its texts (session_list.cc); view/rows.cc has
+  /// its look.
   enum class Kind : uint8_t {
     Server,
     Space,

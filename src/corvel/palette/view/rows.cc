@@ -57,14 +57,14 @@ Div& row_body(const FrameRef& frame, const RowLook& look, PaletteAction action) 
 
 /// Title and detail beside each other, if there is room for both.
 Div& text_block(std::string title, std::string detail, const RowLook& look, float width,
-                bool is_stacked, Window& window) {
+                Window& window) {
   constexpr float gap = 12;
   const float half = std::max(width - gap, 0.0f) / 2;
   auto fits = [&](std::string_view text, float size, float weight) {
     return text_width(window, text, size, weight) <= half;
   };
-  is_stacked = !detail.empty() && (is_stacked || !fits(title, 14, vantor::FontWeight::semibold) ||
-                                   !fits(detail, 12, vantor::FontWeight::normal));
+  const bool is_stacked = !fits(title, 14, vantor::FontWeight::semibold) ||
+                          !fits(detail, 12, vantor::FontWeight::normal);
   Div& title_line = line(std::move(title), 14, 20, look.text);
   if (look.is_selected) title_line.font_weight(vantor::FontWeight::semibold);
   Div& block = div().flex_1().min_w(0).child(title_line);
@@ -176,7 +176,7 @@ Div& leaf_row(const FrameRef& frame, size_t index, const RowLook& look, Window& 
   Div& body = leaf_body(frame, look, {PaletteAction::Pick{key}});
   const std::string title = sessions.title(row);
   body.child(text_block(key.pane() ? shown_title(title) : title, shown_detail(sessions.detail(row)),
-                        look, room, false, window));
+                        look, room, window));
   if (const PaneKey* pane = key.pane())
     body.child(star(frame, *pane, look)).child(names_button(frame, *pane, look, names.has_value()));
   if (look.is_selected) body.child(selection_bar(look));
@@ -304,7 +304,7 @@ Div& server_line(const FrameRef& frame, const SessionRow& row, const RowLook& lo
   if (row.is_pane()) {
     const float room = frame->metrics.content - 100;
     Div& body = leaf_body(frame, look, pick);
-    body.child(text_block(shown_title(sessions.title(row)), detail, look, room, false, window));
+    body.child(text_block(shown_title(sessions.title(row)), detail, look, room, window));
     if (look.is_selected) body.child(selection_bar(look));
     outer.pl(frame->metrics.is_narrow ? 12 : 34).child(body);
   } else if (row.kind == Kind::Space) {
