@@ -108,6 +108,7 @@ void Palette::show_machines(std::shared_ptr<const Machines::Catalog> catalog) {
 void Palette::show_settings_error(std::string text) {
   settings_error_ = std::move(text);
   if (request_.status().kind == Status::Kind::ListError) request_.finish();  // an older one
+  scroll_to(Scroll::ToTop);
 }
 
 // ---- The sessions ----
@@ -233,12 +234,17 @@ void Palette::conclude(const ManageRequest& asked, SlotId server, ManageOutcome:
   if (!creates_terminal(asked)) return refuse_answer();
   const ProjectedRow* pane = sessions_.find_pane(server, created.pane_id);
   if (!pane) return show_list_error("Созданная панель отсутствует в снимке. Обновите список.");
-  folder_notice_ = created.unavailable_folder
-                       ? fmt::format("Папка {} недоступна. Открыта {}", *created.unavailable_folder,
-                                     pane->directory)
-                       : std::string();
-  request_.begin(PaletteRequest::Open{{asked.source.target, pane->instance_uuid, created.pane_id}},
-                 server, "Открытие терминала…");
+  PaletteRequest::Open open{{asked.source.target, pane->instance_uuid, created.pane_id}};
+  if (created.unavailable_folder) {
+    open.notice = fmt::format("Папка {} недоступна. Открыта {}", *created.unavailable_folder,
+                              pane->directory);
+  }
+  request_.begin(std::move(open), server, "Открытие терминала…");
+}
+
+std::string Palette::folder_notice() const {
+  const auto* open = request_.pending<PaletteRequest::Open>();
+  return open ? open->notice : "";
 }
 
 void Palette::conclude(const ManageRequest& asked, SlotId server, ManageOutcome::Planned& planned) {

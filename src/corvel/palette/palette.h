@@ -133,8 +133,8 @@ class Palette {
   void apply(const Source& source, ManageOutcome outcome, uint64_t stamp);
   /// Whether a terminal that has just opened is what the user waits for.
   bool awaits(const PaneKey& pane) const { return request_.awaits(pane); }
-  /// The folder that a new terminal was to start in wasn't there; empty where all is well.
-  const std::string& folder_notice() const { return folder_notice_; }
+  /// The folder that the terminal on its way was to start in isn't there; empty where all is well.
+  std::string folder_notice() const;
 
   /// What was asked for last couldn't be sent. What the user has entered for it stays.
   void take_back(std::string why);
@@ -215,6 +215,7 @@ class Palette {
   std::optional<PaletteEffect> carry_out(PaletteAction::CreateSpace& create);
   std::optional<PaletteEffect> carry_out(PaletteAction::CreateTab& create);
   std::optional<PaletteEffect> carry_out(PaletteAction::Form& step);
+  std::optional<PaletteEffect> carry_out(PaletteEffect::SetFavorite& favorite);
   std::optional<PaletteEffect> carry_out(AppearanceChoice& choice);
   std::optional<PaletteEffect> carry_out(Speech& choice);
 
@@ -258,7 +259,6 @@ class Palette {
   Page page_ = Page::Sessions;
   Control focus_ = Button::Filter;
   std::optional<std::string> settings_error_;
-  std::string folder_notice_;
   Scroll scroll_ = Scroll::ToMemory;
 };
 

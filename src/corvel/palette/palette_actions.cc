@@ -158,6 +158,12 @@ Effect Palette::carry_out(PaletteAction::ToggleNames& toggle) {
   return std::nullopt;
 }
 
+Effect Palette::carry_out(PaletteEffect::SetFavorite& favorite) {
+  const bool is_listed = sessions_.find({sessions_.server().slot, favorite.pane}).has_value();
+  if (!is_ready() || page_ != Page::Sessions || !is_listed) return std::nullopt;
+  return PaletteEffect{std::move(favorite)};
+}
+
 // ---- Changing a session ----
 
 /// Null where nobody knows it now.

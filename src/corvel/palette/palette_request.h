@@ -37,6 +37,8 @@ class PaletteRequest {
   };
   struct Open {
     PaneKey pane;
+    /// What the user has to know once it's there.
+    std::string notice = {};
   };
   /// A new terminal: one that wasn't there before.
   struct Create {

@@ -108,6 +108,8 @@ TEST(Palette, OpensWhatIsChosenAndWaitsForIt) {
   EXPECT_TRUE(story.palette.awaits(sample_pane("p2")));
   story.palette.show_list_error("not running");
   EXPECT_EQ(story.message(), "! not running");
+  story.palette.clear_filter();
+  EXPECT_FALSE(story.palette.sessions().selected()) << "nothing takes its place";
 
   Story creates;
   EXPECT_EQ(creates.press(Button::NewTab), "create tab in s1");
@@ -117,6 +119,10 @@ TEST(Palette, OpensWhatIsChosenAndWaitsForIt) {
   EXPECT_EQ(creates.palette.folder_notice(), "Папка /gone недоступна. Открыта /home/me");
   EXPECT_FALSE(creates.palette.awaits(sample_pane("p1")));
   EXPECT_TRUE(creates.palette.awaits(sample_pane("p2")));
+  creates.palette.show_list_error("no shell");
+  creates.palette.type("vim");
+  EXPECT_EQ(creates.press(Button::Filter), "open p2 of 1");
+  EXPECT_EQ(creates.palette.folder_notice(), "") << "that was another one";
 
   Story fails;
   EXPECT_EQ(fails.press(Button::NewTab), "create tab in s1");
@@ -131,6 +137,19 @@ TEST(Palette, TellsThatAPaneSleeps) {
   EXPECT_EQ(story.press(Button::Filter), "");
   EXPECT_EQ(story.message(), "Панель спит. Открытие не запустит её заново.");
   EXPECT_TRUE(story.palette.is_ready());
+}
+
+TEST(Palette, AStarIsForAPaneThatIsListed) {
+  Story story("A[: make vim]");
+  story.press(Button::ExpandAll);
+  auto press_star = [&](std::string pane) {
+    return story.act(story.palette.favorite_toggle_action(sample_pane(std::move(pane))));
+  };
+  EXPECT_NE(press_star("p2"), "");
+  story.changes_to("A[: make]");
+  EXPECT_EQ(press_star("p2"), "") << "it has ended since it was seen";
+  EXPECT_EQ(story.press(Button::NewTab), "create tab in s1");
+  EXPECT_EQ(press_star("p1"), "") << "one after the other";
 }
 
 TEST(Palette, ANewSessionIsOneThatWasNotThere) {

@@ -270,8 +270,10 @@ void SessionList::delete_char() {
 
 void SessionList::clear_filter() {
   if (filter_.empty()) return;
+  const bool was_cleared = selection_.is_cleared;
   filter_.clear();
   filter_changed();
+  if (was_cleared) clear_selection();
 }
 
 void SessionList::filter_changed() {

@@ -1,6 +1,7 @@
-// All sessions in one list: a single server is a tree, with two commands below it (session_rows.h),
-// and several have a heading each (server_rows.h). What is typed leaves only what matches, and one
-// row is selected. For that there are the same rules, however many servers there are:
+// All sessions in one list: a single server is a tree (session_rows.h), with two commands below it
+// that are added here, and several have a heading each (server_rows.h). What is typed leaves only
+// what matches, and one row is selected. For that there are the same rules, however many servers
+// there are:
 //
 // - Until the user chooses, it is the shown terminal, also one that comes behind the list.
 // - What they type selects the terminal that they mean (jump/typed_name.h). Once it is deleted they
@@ -82,6 +83,7 @@ class SessionList {
   // ---- The filter. It is typed and deleted at its end ----
 
   const std::string& filter() const { return filter_; }
+  /// It's not the user who does it: where nothing is selected, nothing is afterwards.
   void clear_filter();
   const FilterWords& words() const { return words_; }
   void type(std::string_view text);

@@ -194,6 +194,14 @@ TEST_F(PaletteViewTest, TheSelectedRowIsSeenAndOthersKeepTheirPlace) {
   EXPECT_LT(page, 15u);
 }
 
+TEST_F(PaletteViewTest, WhyAStarWasNotKeptComesIntoSight) {
+  open(many());
+  with_palette([](Palette& palette) { palette.move_selection(50); });
+  EXPECT_FALSE(find("Space-0"));
+  with_palette([](Palette& palette) { palette.show_settings_error("no disk"); });
+  EXPECT_TRUE(find("Ошибка: no disk"));
+}
+
 TEST_F(PaletteViewTest, TheHeadingsOfServersComeIntoSight) {
   std::string session;
   for (int i = 0; i < 60; ++i) session += fmt::format("Space-{}[: x y] ", i);
