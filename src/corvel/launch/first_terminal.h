@@ -8,8 +8,9 @@
 
 namespace corvel {
 
-/// Makes sure that the brain has a terminal, and that the client's next start opens one of this
-/// brain. `instance` is its name, or empty for the usual one. Errors are texts for the user.
+/// Makes sure that the brain has a terminal, and that the client's next start opens one: of this
+/// brain, unless one on another machine was left. `instance` is the brain's name, or empty for the
+/// usual one. Errors are texts for the user.
 base::Result<FirstTerminal> open_first_terminal(const std::string& config_dir,
                                                 const std::string& instance);
 

@@ -1,6 +1,7 @@
 // first_terminal [INSTANCE]
 //
-// Prepares the client's next start: it opens a terminal of the local brain, which must run.
+// Prepares the client's next start: it opens the terminal that was left, or one of the local brain,
+// which must run.
 #include <fmt/format.h>
 
 #include <cstdio>

@@ -54,6 +54,7 @@ Result<> remember(const std::string& config_dir, const RunningBrain& brain) {
   auto saved = store.load<LastActive>();
   const ExactTerminal* remembered =
       saved && *saved ? std::get_if<ExactTerminal>(&(*saved)->value) : nullptr;
+  if (remembered && !is_local(remembered->source)) return {};
   ExactTerminal terminal = terminal_to_open(brain, remembered);
   if (remembered && *remembered == terminal) return {};
   return store.save_checked<LastActive>(terminal);

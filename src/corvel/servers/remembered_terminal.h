@@ -37,8 +37,8 @@ enum class FirstTerminal {
 };
 
 /// For the program that starts a brain and then the client: makes sure that the client
-/// opens a terminal of this brain. One that is remembered and still lives stays; the
-/// pool of connections gets the brain if it is missing there.
+/// opens a terminal: the one that was left if it lives on another machine or still lives here,
+/// else one of this brain. The pool of connections gets the brain if it is missing there.
 base::Result<FirstTerminal> prepare_first_terminal(
     const std::string& config_dir, const RunningBrain& brain,
     const platform::Clock& clock = platform::system_clock());

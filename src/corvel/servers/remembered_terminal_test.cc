@@ -103,6 +103,16 @@ TEST_F(RememberedTerminal, OnlyALivePaneOfThisBrainStays) {
   }
 }
 
+TEST_F(RememberedTerminal, WhoeverLeftAFarTerminalComesBackToIt) {
+  ExactTerminal far = second_;
+  far.source = headless::FarSsh{"s"};
+  remember(far);
+  VersionedDoc<LastActive> before = remembered();
+  EXPECT_EQ(prepare(brain_), "ready");
+  EXPECT_EQ(remembered(), before);
+  EXPECT_TRUE(pool_contains_source(read_pool_file(config_)->entries, LocalMux{}));
+}
+
 TEST_F(RememberedTerminal, DamagedFilesDoNotKeepTheTerminalAway) {
   EXPECT_EQ(prepare(brain_), "ready");
   for (const char* text : {"", R"({"version":1,"revision":7,"value":{"Exact":{}}})"}) {
