@@ -310,6 +310,23 @@ TEST_F(ServersWindow, OnlyASearchGivesItsTitleAwayForRoom) {
   EXPECT_THAT(seen(), AllOf(HasSubstr("Сервер SSH"), HasSubstr("Сменить профиль SSH")));
 }
 
+TEST_F(ServersWindow, ALongPageLeadsToWhatCanBeChosen) {
+  open();
+  ManagePage page("Установить Headless?");
+  page.actions = {{"Установить и запустить", {AdminRequest::FindProfiles()}}};
+  answer_ = page;
+  press({"tab", "enter", "up", "up", "enter", "x", "enter"});
+  EXPECT_THAT(seen(), AllOf(HasSubstr("Установить и запустить"), Not(HasSubstr("Ниже есть ещё"))));
+
+  press({"escape", "tab", "enter", "up", "up", "enter", "x"});
+  page.lines.assign(20, "строка");
+  answer_ = page;
+  press({"enter"});
+  EXPECT_THAT(seen(), Not(HasSubstr("Установить и запустить")));
+  click("Ниже есть ещё");
+  EXPECT_THAT(seen(), AllOf(HasSubstr("Установить и запустить"), Not(HasSubstr("Ниже есть ещё"))));
+}
+
 TEST_F(ServersWindow, ANewServerOpensOnceItIsPaired) {
   open();
   const headless::SourceKind server = headless::FarSsh{"route"};

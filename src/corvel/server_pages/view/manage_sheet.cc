@@ -8,6 +8,7 @@
 
 #include "corvel/server_pages/ssh_profile_lines.h"
 #include "corvel/server_pages/view/page_keys.h"
+#include "vantor/elements/canvas.h"
 
 namespace corvel {
 
@@ -24,6 +25,10 @@ std::function<void(vantor::Window&, vantor::App&)> presses(const PageListeners& 
   return [press = listeners.press, control](vantor::Window& window, vantor::App& app) {
     press(control, window, app);
   };
+}
+
+float below_row(const SheetContext& sheet) {
+  return sheet.size(4, 9);
 }
 
 /// One page in one frame. Its rows are made while the list looks for their places.
@@ -356,11 +361,39 @@ vantor::AnyElement manage_sheet(const SheetContext& sheet, OpenPage& page,
                                                             vantor::Window& window, vantor::App&) {
     const ManageSheet rows(sheet, window.scale_factor(), page, listeners);
     for (size_t index : list) {
-      Div& row = div().column().pb(sheet.size(4, 9)).child(rows.row(index));
+      Div& row = div().column().pb(below_row(sheet)).child(rows.row(index));
       list.add(has_moved && index == focused ? asks_to_be_seen(row) : row);
     }
   };
   return vantor::list(rows, std::move(make)).flex_1().min_h(0);
+}
+
+/// Where a page goes on below the edge, there is what can be chosen. Says so, and leads there.
+static vantor::AnyElement way_down(const SheetContext& sheet, const OpenPage& page) {
+  using Button = std::optional<vantor::AnyElement>;
+  // The list has its places by then.
+  auto prepaint = [sheet, list = page.list()](const vantor::Bounds& room, vantor::Window& window,
+                                              vantor::App& app) -> Button {
+    const std::optional<vantor::Bounds> last = list.bounds_for_item(list.item_count() - 1);
+    if (last && last->bottom() - below_row(sheet) <= list.viewport_bounds().bottom()) return {};
+    auto scroll = [list, view = window.current_view()](vantor::Window&, vantor::App& app) {
+      scroll_by_key(PageKey::PageDown, list);
+      app.notify(view);
+    };
+    const vantor::AnyElement button =
+        sheet_button(sheet, {.id = {"way-down", 0}, .press = std::move(scroll)},
+                     sheet.is_narrow ? SharedText("↓") : SharedText("Ниже есть ещё ↓"))
+            .text_color(sheet.material.accent());
+    const vantor::Size size = button.layout_as_root({}, window, app);
+    if (size.width > room.size.width) return {};
+    button.prepaint_at({room.right() - size.width, room.top()}, window, app);
+    return button;
+  };
+  auto paint = [](const vantor::Bounds&, const Button& button, vantor::Window& window,
+                  vantor::App& app) {
+    if (button) button->paint(window, app);
+  };
+  return vantor::canvas(std::move(prepaint), std::move(paint)).flex_1().h(sheet.size(32, 42));
 }
 
 Div& manage_footer(const SheetContext& sheet, const OpenPage& page,
@@ -377,7 +410,7 @@ Div& manage_footer(const SheetContext& sheet, const OpenPage& page,
   Div& footer = sheet_footer(sheet)
                     .child(button({PageControl::Back},
                                   is_waiting ? SharedText("Отмена") : SharedText("Назад")))
-                    .child(spacer());
+                    .child(page.page() ? way_down(sheet, page) : vantor::AnyElement(spacer()));
   if (std::optional<size_t> choice = page.focused_choice()) {
     if (!sheet.is_narrow) footer.child(hint_text(sheet, "↑ ↓  Выбор     Enter").pr(8));
     return footer.child(button({PageControl::UseProfile, *choice}, "Использовать профиль", true));
