@@ -247,8 +247,7 @@ class ServicePage {
         "Канал, ключ и silent закреплены при установке. Смена источника — отдельная проверенная "
         "установка. При сбое проверьте update.log и журнал службы, не удаляйте .lock и не "
         "переключайте current вручную.");
-    if (!service.blocked.empty())
-      line(fmt::format("Сервер отклонил {} и более ранние версии.", shown(service.blocked)));
+    if (!service.blocked.empty()) line(refusal_text(service));
     if (is_enabled) return review("Отключить автозапуск", ServiceVerb::Disable);
     if (is_disabled) return review("Включить автозапуск", ServiceVerb::Enable);
     line(
@@ -319,20 +318,38 @@ class ServicePage {
     line("Подписанная Preview · доставка при открытии управления");
     if (!server().managed) return;
     auto told = deliver_preview();
+    const PageTone tone = told ? PageTone::Good : PageTone::Warning;
     line(told ? *std::move(told) : "Preview: " + told.error().text);
+    // What many have opened the page for stands at its top.
+    if (!page_.extras.status) page_.extras.status = {page_.lines.back().text, tone};
   }
 
   /// Gives what is to be said about it. A release that waits already, or was refused, isn't sent
   /// once more.
-  Result<std::string> deliver_preview() const {
+  Result<std::string> deliver_preview() {
     const State now = TRY(work_.inspect_service(job_, profile_));
     if (!now.details || !now.details->managed) return invalid_headless_reply();
+    const std::string& installed = now.details->version;
     const Managed& service = *now.details->managed;
     auto release = TRY(work_.prepare_release(server().arch, *profile_.source, job_.stop));
-    if (!is_newer(release.version, {now.details->version, service.queued, service.blocked}))
-      return "Новой Preview нет";
-    TRY(work_.stage_release(job_, profile_, release));
-    return fmt::format("Preview {} доставлена. Установка в простое.", release.version);
+    const std::string& version = release.version;
+    if (is_newer(version, {installed, service.queued, service.blocked})) {
+      TRY(work_.stage_release(job_, profile_, release));
+      return delivery_text(version);
+    }
+    if (!is_newer(version, {service.queued})) {
+      page_.extras.status = {delivery_text(service.queued), PageTone::Good};
+    } else if (is_newer(version, {installed})) {
+      page_.extras.status = {refusal_text(service), PageTone::Warning};
+    }
+    return "Новой Preview нет";
+  }
+
+  static std::string delivery_text(std::string_view version) {
+    return fmt::format("Preview {} доставлена. Установка в простое.", shown(version));
+  }
+  static std::string refusal_text(const Managed& service) {
+    return fmt::format("Сервер отклонил {} и более ранние версии.", shown(service.blocked));
   }
 
   const JobContext& job_;

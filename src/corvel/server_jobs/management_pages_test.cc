@@ -6,6 +6,7 @@
 
 #include "base/json/record.h"
 #include "base/sha256.h"
+#include "corvel/server_jobs/pairing_page.h"
 #include "corvel/servers/ssh_profiles.h"
 #include "corvel/ssh/testing/ssh_server.h"
 
@@ -16,6 +17,7 @@ namespace admin = headless::admin;
 namespace owner = headless::owner;
 namespace service = headless::service;
 using base::Result;
+using ::testing::AllOf;
 using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
@@ -65,11 +67,12 @@ struct ServicePages : testing::Test {
     };
   }
 
-  /// The title, the lines and the actions.
+  /// The title, the status, the lines and the actions.
   std::vector<std::string> show(admin::AdminPage which) {
     auto page = service_page({"", run, stop}, work, entry, which);
     if (!page) return {page.error().text};
     std::vector<std::string> seen{page->title};
+    if (page->extras.status) seen.push_back("! " + page->extras.status->text);
     for (const PageLine& line : page->lines) seen.push_back(line.text);
     for (const PageAction& action : page->actions) seen.push_back("[" + action.label + "]");
     return seen;
@@ -177,18 +180,37 @@ TEST_F(ServicePages, AServerThatCannotBeReadHasAWayOn) {
   EXPECT_THAT(show(management), ElementsAre("Cancelled before contacting the server"));
 }
 
+TEST_F(ServicePages, WhoeverWantsSessionsHearsWhyThereAreNone) {
+  const RunOnServer without_gateway = [&](const RemoteCall& call) -> Result<std::string> {
+    if (call.request.contains("\"op\":\"probe\"")) return run(call);
+    return base::fail(base::ErrorKind::Other, "Ошибка команды SSH (1)", 1);
+  };
+  auto answer = [&] { return pairing_page({"", without_gateway, stop}, entry).error().text; };
+  EXPECT_EQ(answer(), "Ошибка команды SSH (1)") << "it runs, so the cause is another one";
+  state.probe.running = false;
+  EXPECT_THAT(answer(), HasSubstr("нажмите «Запустить службу»"));
+  state.probe.installed = state.probe.managed = false;
+  state.probe.gateway.clear();
+  EXPECT_THAT(answer(), HasSubstr("нажмите «Выбрать Preview»"));
+}
+
 TEST_F(ServicePages, APreviewIsDeliveredOnce) {
   entry.source = {profile::Preview{"key"}, "/releases"};
   service::Managed& managed = *state.details->managed;
   managed.channel = base::sha256_hex("key");
-  EXPECT_THAT(show(management), Contains("Preview 0.7.0 доставлена. Установка в простое."));
+  EXPECT_THAT(show(management), Contains("! Preview 0.7.0 доставлена. Установка в простое."));
   EXPECT_THAT(staged, ElementsAre("0.7.0"));
 
   managed.queued = "0.7.0";
-  EXPECT_THAT(show(management), Contains("Новой Preview нет"));
+  EXPECT_THAT(show(management), AllOf(Contains("! Preview 0.7.0 доставлена. Установка в простое."),
+                                      Contains("Новой Preview нет")));
   managed.queued.clear();
   managed.blocked = "0.7.1";
-  EXPECT_THAT(show(management), Contains("Новой Preview нет"));
+  EXPECT_THAT(show(management), AllOf(Contains("! Сервер отклонил 0.7.1 и более ранние версии."),
+                                      Contains("Новой Preview нет")));
+  state.details->version = "0.7.0";
+  EXPECT_THAT(show(management), Contains("! Новой Preview нет"));
+  state.details->version = "0.6.0";
   newest = "0.7.2";
   EXPECT_THAT(show(operations), Not(Contains(HasSubstr("доставлена"))));
   EXPECT_EQ(staged.size(), 1u);

@@ -6,6 +6,7 @@
 #include "base/result.h"
 #include "corvel/owner/fetch_owner_state.h"
 #include "corvel/provision/gateway_endpoint.h"
+#include "corvel/provision/provision_target.h"
 #include "corvel/server_pages/display_text.h"
 #include "corvel/servers/ssh_profiles.h"
 #include "corvel/servers/ssh_route.h"
@@ -28,11 +29,27 @@ static Result<profile::Pair> gateway_of(const headless::owner::AdminSnapshot& se
   return gateway;
 }
 
+/// Where no gateway runs, the command that asks it fails without a word.
+static base::Error explain(base::Error error, const JobContext& job,
+                           const profile::Address& route) {
+  constexpr int no_gateway = 1;
+  if (error.number != no_gateway) return error;
+  const auto server = run_probe_op(job.run, provision_target(route), job.stop);
+  if (!server) return error;
+  if (!server->installed) {
+    error.text = "Headless на сервере ещё не установлен. В «Управлении» нажмите «Выбрать Preview».";
+  } else if (server->managed && !server->running) {
+    error.text = "Служба Headless остановлена. В «Управлении» нажмите «Запустить службу».";
+  }
+  return error;
+}
+
 Result<ManagePage> pairing_page(const JobContext& job, const profile::Entry& profile) {
   const profile::Address& route = profile.route;
   const auto state =
-      TRY(fetch_owner_state(job.run, route, "", headless::owner::ReadSnapshot(), job.stop));
-  const headless::owner::AdminSnapshot& server = state.snapshot;
+      fetch_owner_state(job.run, route, "", headless::owner::ReadSnapshot(), job.stop);
+  if (!state) return std::unexpected(explain(state.error(), job, route));
+  const headless::owner::AdminSnapshot& server = state->snapshot;
   const profile::Pair gateway = TRY(gateway_of(server, route.port));
 
   ManagePage page(
