@@ -45,7 +45,8 @@ void save(AppearanceSave choice, vantor::App& app) {
     if (error) warn(*error);
     answer.send(std::move(error));
   };
-  settings.profile ? settings.profile->writer.write(std::move(work)) : work();
+  const std::shared_ptr<ProfileState> profile = settings.profile.lock();
+  profile ? profile->writer.write(std::move(work)) : work();
   app.spawn([choice = std::move(choice),
              saved = std::move(saved)](vantor::AsyncContext cx) -> vantor::Future<void> {
        std::optional<Message> error = co_await vantor::next(saved);
@@ -110,7 +111,7 @@ void install_commands(vantor::App& app) {
 }  // namespace
 
 void install_appearance_and_keys(vantor::App& app, const base::Result<std::string>& config_dir,
-                                 std::shared_ptr<ProfileState> profile) {
+                                 std::weak_ptr<ProfileState> profile) {
   Settings settings{.profile = std::move(profile)};
   if (config_dir) {
     settings.look = load_appearance(*config_dir);

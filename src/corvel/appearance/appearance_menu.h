@@ -27,8 +27,9 @@ struct Settings {
   PersistentAppearance look;
   /// Why nothing can be saved: each choice then holds for this run only.
   std::optional<std::string> run_only;
-  /// Its writer saves the choices. Without a profile they are saved on the spot.
-  std::shared_ptr<ProfileState> profile;
+  /// Its writer saves the choices. Without a profile they are saved on the spot. It belongs to the
+  /// main window, which may be gone while files are still open.
+  std::weak_ptr<ProfileState> profile;
   /// Counts the choices of each kind: of those that wait for the disk only the newest is saved.
   using Newest = std::array<std::atomic<uint64_t>, AppearanceSave::Count>;
   std::shared_ptr<Newest> newest = std::make_shared<Newest>();
@@ -38,7 +39,7 @@ struct Settings {
 /// Reads the settings of the configuration folder, and installs the commands and their
 /// keys. The argument is the folder, or why there is none. Before the first window.
 void install_appearance_and_keys(vantor::App& app, const base::Result<std::string>& config_dir,
-                                 std::shared_ptr<ProfileState> profile = {});
+                                 std::weak_ptr<ProfileState> profile = {});
 
 // ---- What is in force ----
 

@@ -381,6 +381,27 @@ TEST_F(ClientStory, TheNextStartIsWhereThisOneEnded) {
   EXPECT_TRUE(opens_new_session());
 }
 
+TEST_F(ClientStory, TheNextStartComesBackAlthoughAFileIsStillOpen) {
+  platform::robot::WindowManager manager;
+  open_client();
+  enter("clear; echo > a.txt; printf '\\033[48;5;46ma.txt\\033[0m\\n'");
+  ASSERT_TRUE(sees(mark_color));
+  const ScreenPoint name = *screen_.wait_for(mark_color, 0ms);
+  ASSERT_TRUE(wait_until([&] {
+    run("xdotool", {"mousemove", std::to_string(name.x + 6), std::to_string(name.y + 6), "keydown",
+                    "ctrl", "click", "1", "keyup", "ctrl"});
+    return wait_until([] { return !run("xdotool", {"search", "--name", "a.txt"}).empty(); }, 1s);
+  }));
+  std::string terminal = run("xdotool", {"search", "--name", "ondrel-corvel"});
+  platform::robot::close_window(
+      std::stoul(terminal.substr(terminal.rfind('\n', terminal.size() - 2) + 1)));
+  ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
+  EXPECT_FALSE(client_->exit_code().value()) << "the file is still open";
+
+  second_ = start("ondrel-corvel");
+  EXPECT_TRUE(sees(prompt_color));
+}
+
 TEST_F(ClientStory, AServerInvitesWithAPicture) {
   setenv("HOME", home_.path().c_str(), 1);  // where the gateway looks for the brain
   auto gateway =

@@ -8,6 +8,7 @@
 #include "corvel/appearance/appearance_menu.h"
 #include "corvel/dictation/voice_settings.h"
 #include "corvel/launch/launch_client.h"
+#include "corvel/main_window/main_window.h"
 #include "platform/os/child.h"
 #include "platform/os/program.h"
 #include "testing/temp_folder.h"
@@ -48,6 +49,21 @@ TEST(Launch, AFreshClientOpensItsWindowInTheMiddleAndEndsWithIt) {
   EXPECT_TRUE(client.platform->windows[0]->close());
   client.platform->fake_dispatcher->run();
   EXPECT_TRUE(client.platform->quit_requested);
+}
+
+TEST(Launch, AFileThatStaysOpenDoesNotKeepTheNextClientFromTheTerminal) {
+  testing::TempFolder folder;
+  Client client(folder.path());
+  client.launch();
+  client.app->update([](vantor::App& app) {
+    (void)vantor::open_window(
+        app, {}, [](vantor::Window&, vantor::App& app) { return app.create_entity<MainWindow>(); });
+  });
+  EXPECT_FALSE(take_start_locks(folder.path())->auto_entry);
+  EXPECT_TRUE(client.platform->windows[0]->close());
+  client.platform->fake_dispatcher->run();
+  EXPECT_FALSE(client.platform->quit_requested);
+  EXPECT_TRUE(take_start_locks(folder.path())->auto_entry);
 }
 
 TEST(Launch, TheWindowIsNotLargerThanTheScreen) {

@@ -20,11 +20,11 @@ int run_client(LaunchOptions options) {
   StartState state = read_start_state();
   auto platform = vantor::create_windows_platform();
   if (!platform) return 1;  // the user has read why
-  std::shared_ptr<ProfileState> profile = state.profile;
+  std::weak_ptr<ProfileState> profile = state.profile;
   vantor::Application(*std::move(platform)).run([&](vantor::App& app) {
     launch_client(app, std::move(state), std::move(options));
   });
-  if (profile) profile->writer.wait();
+  if (auto kept = profile.lock()) kept->writer.wait();
   return 0;
 }
 

@@ -16,7 +16,8 @@ namespace corvel {
 std::string geometry_path(std::string_view config_dir);
 std::string last_active_path(std::string_view config_dir);
 
-/// One per process, from its launch to its end.
+/// One per process. It belongs to the main window and goes with it, so that the next client comes
+/// back to the terminal although this one still shows a file.
 struct ProfileState {
   ProfileState(std::string_view config_dir, platform::File windows_lock, bool auto_entry)
       : geometry(geometry_path(config_dir)),
