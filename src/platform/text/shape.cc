@@ -3,6 +3,8 @@
 #include <hb.h>
 #include <unicode/uchar.h>
 
+#include <algorithm>
+
 #include "base/utf8.h"
 #include "platform/text/emoji.h"
 
@@ -44,6 +46,41 @@ base::DecodedChar decode(std::string_view text, size_t at, size_t end) {
   if (at < end && static_cast<unsigned char>(text[at]) < 0x80)
     return {static_cast<unsigned char>(text[at]), 1, true};
   return base::decode_char(text.substr(at, end - at));
+}
+
+bool is_digit(char32_t character) {
+  UCharDirection direction = u_charDirection(static_cast<UChar32>(character));
+  return direction == U_EUROPEAN_NUMBER || direction == U_ARABIC_NUMBER;
+}
+
+/// Behind the last letter or digit: the blanks and signs that follow belong to what comes next.
+size_t end_of_words(std::string_view text, size_t start, size_t end) {
+  size_t words_end = start;
+  for (size_t at = start; at < end;) {
+    base::DecodedChar character = decode(text, at, end);
+    at += character.length;
+    if (!is_shared(script_of(character.code)) || is_digit(character.code) ||
+        continues(character.code))
+      words_end = at;
+  }
+  return words_end;
+}
+
+/// Numbers are read from the left, also in text that runs to the left.
+void turn_numbers(std::string_view text, std::span<Glyph> glyphs) {
+  auto character = [&](size_t at) { return decode(text, glyphs[at].index, text.size()).code; };
+  auto is_number = [&](size_t at) { return at < glyphs.size() && is_digit(character(at)); };
+  auto separates = [&](size_t at) {
+    return at < glyphs.size() && u_charDirection(static_cast<UChar32>(character(at))) ==
+                                     U_COMMON_NUMBER_SEPARATOR;
+  };
+  for (size_t at = 0; at < glyphs.size(); ++at) {
+    if (!is_number(at)) continue;
+    size_t end = at + 1;
+    while (is_number(end) || (separates(end) && is_number(end + 1))) ++end;
+    std::ranges::reverse(glyphs.subspan(at, end - at));
+    at = end;
+  }
 }
 
 /// Chinese characters look different in each of the languages that use them.
@@ -181,9 +218,19 @@ void Shaper::split(std::string_view text, size_t start, size_t end, const TextFo
       if (is_shared(pieces_.back().script)) pieces_.back().script = script;
       is_new = pieces_.back().script != script;
     }
-    if (is_new) pieces_.push_back({at, face, script});
+    if (is_new) {
+      end_words(text, at);
+      pieces_.push_back({at, face, script});
+    }
     at = after;
   }
+  end_words(text, end);
+}
+
+void Shaper::end_words(std::string_view text, size_t end) {
+  if (pieces_.empty() || !runs_left(pieces_.back().script)) return;
+  const size_t words_end = end_of_words(text, pieces_.back().start, end);
+  if (words_end < end) pieces_.push_back({words_end, pieces_.back().face, HB_SCRIPT_COMMON});
 }
 
 void Shaper::shape_fully(std::string_view text, size_t start, size_t end, const TextFont& font,
@@ -225,6 +272,7 @@ void Shaper::shape_fully(std::string_view text, size_t start, size_t end, const 
       blank.id = piece.face->glyph_for_char(' ');
       blank.advance = piece.face->advance(blank.id);
     }
+    if (runs_left(piece.script)) turn_numbers(text, glyphs_);
     use(*piece.face, glyphs_);
   }
 }

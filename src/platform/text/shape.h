@@ -57,6 +57,8 @@ class Shaper {
   void shape_word(std::string_view text, size_t start, size_t end, const TextFont& font,
                   const Use& use);
   void split(std::string_view text, size_t start, size_t end, const TextFont& font);
+  /// What follows the words of a piece that runs to the left becomes a piece of its own.
+  void end_words(std::string_view text, size_t end);
   FontFace* face_for(char32_t character, char32_t next, const TextFont& font);
 
   SystemFonts& system_;

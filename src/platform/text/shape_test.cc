@@ -6,6 +6,7 @@
 
 #include <random>
 
+#include "base/utf8.h"
 #include "platform/text/embedded/embedded_fonts.h"
 
 namespace platform::text {
@@ -80,6 +81,35 @@ TEST_F(Shaping, KeepsClustersTogetherWhateverFontTheyComeFrom) {
           }
         });
     EXPECT_EQ(shaped, c.glyphs) << c.name;
+  }
+}
+
+TEST_F(Shaping, ShowsNumbersInTextThatRunsToTheLeftAsTheyAreRead) {
+  struct Case {
+    const char* name;
+    std::string_view text;
+    std::string_view seen;  // without the letters that run to the left
+  };
+  const Case cases[] = {
+      {"a year at the end", "سعر 2024", "2024 "},
+      {"a price before other text", "سعر 12.50 end", "12.50  end"},
+      {"a number between words", "في 2024 عام", " 2024 "},
+      {"two numbers", "من 10 الى 25", "25  10 "},
+      {"digits of that script", "عام ٢٠٢٤", "٢٠٢٤ "},
+      {"a blank before other text", "عام end", " end"},
+      {"signs at the end", "عام!? ", "!? "},
+  };
+  TextFont font = this->font("DejaVu Sans Mono");
+  for (const Case& c : cases) {
+    std::string seen;
+    shaper.shape(c.text, 0, c.text.size(), font, [&](FontFace&, std::span<const Glyph> glyphs) {
+      for (const Glyph& glyph : glyphs) {
+        base::DecodedChar character = base::decode_char(c.text.substr(glyph.index));
+        const bool is_letter = character.code >= 0x620 && character.code < 0x660;
+        if (!is_letter) seen += c.text.substr(glyph.index, character.length);
+      }
+    });
+    EXPECT_EQ(seen, c.seen) << c.name;
   }
 }
 
