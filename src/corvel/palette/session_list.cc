@@ -343,6 +343,10 @@ std::optional<size_t> SessionList::only_choice() const {
 std::optional<size_t> SessionList::default_row() const {
   std::optional<size_t> row;
   if (words_.empty() && active_.pane) row = find_shown({active_.server, *active_.pane});
+  // Whoever comes to a server without terminals wants one there.
+  const ConnectedServer* server = find_server(active_.server);
+  if (!row && words_.empty() && has_several() && server && server->running().empty())
+    row = find({active_.server});
   // One server's groups are folded until somebody looks into them.
   if (!row && (has_several() || !words_.empty())) row = find_first(&SessionRow::is_pane);
   if (row) return row;

@@ -137,6 +137,14 @@ TEST(SeveralServers, TheShownTerminalIsSelectedUntilTheUserChooses) {
   EXPECT_TRUE(servers.list.is_cleared());
 }
 
+TEST(SeveralServers, WhoeverComesToOneWithoutTerminalsIsAtItsHeading) {
+  SessionList list;
+  std::vector<ConnectedServer> all = servers();
+  all[1].session = sample_session("");
+  list.show(std::move(all), {far_machine});
+  EXPECT_EQ(list.selected_key(), RowKey{far_machine});
+}
+
 TEST(SeveralServers, WhatChangesLeadsNowhereElse) {
   Numbered servers;
   servers.list.show({servers.first, servers.second}, servers.at_work);
