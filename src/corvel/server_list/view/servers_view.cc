@@ -125,9 +125,16 @@ void ServersView::place_focus(Window& window) {
 
 // ---- Keys ----
 
+static bool is_letter(const vantor::Keystroke& stroke) {
+  const bool is_character = stroke.key.size() == 1 || static_cast<uint8_t>(stroke.key[0]) >= 0x80;
+  return is_character && !stroke.modifiers.control;
+}
+
 void ServersView::capture_key(const vantor::KeyPress& press, Window& window, Context& cx) {
   if (unread_) {
     unread_->press(press.pressed_at, press.is_held);
+    // Nothing here takes them: whoever types hasn't looked, and a blank would open a server.
+    if (is_letter(press.keystroke)) unread_->begin_anew(press.pressed_at);
     if (!unread_->has_read()) return cx.app().stop_propagation();
     unread_.reset();
   }

@@ -200,6 +200,9 @@ TEST_F(ServersWindow, WhatIsTypedForATerminalThatIsGoneOpensNoServer) {
   press({"l", "s", "enter"});
   EXPECT_FALSE(connected_);
   shown_->pass(std::chrono::seconds(1));
+  press({"c", "d", "space", "w", "enter"});
+  EXPECT_FALSE(connected_) << "a pause in which they didn't look";
+  shown_->pass(std::chrono::seconds(1));
   press({"enter"});
   EXPECT_TRUE(connected_);
 }
