@@ -62,9 +62,6 @@ class FarSession {
   void look_after_panes();
   void keep_house();
 
-  /// The pane that is on its way won't come: the window hears it if it has asked.
-  void fail_switch(std::string reason);
-
   /// How a session begins: with the pane that was shown before, or with the list.
   void resume(const Carried& carried);
   /// False when there is no such pane.
@@ -104,6 +101,8 @@ class FarSession {
   /// Why the pane can't be shown any more; none while it still may be.
   std::optional<std::string> switch_failure() const;
   bool end_switch_if_settled();
+  /// The pane that is on its way won't come: the window hears it if it has asked.
+  void fail_switch(std::string reason);
   void install_attached_pane(PendingSwitch arrived);
   /// The window shows another pane, or is about to.
   void leave_attached_pane();

@@ -223,18 +223,17 @@ TEST(Session, AMissedChangeIsMadeUpFor) {
 
 // ---- The end ----
 
-TEST(Session, ALostConnectionEndsTheSwitchAndHandsBackWhatIsTyped) {
+TEST(Session, ALostConnectionIsToldOnceAndHandsBackWhatIsTyped) {
   Story story({{"p1"}, {"p2"}});
   story.next<SessionEvent::SessionsListed>();
   auto shown = story.open("p1");
   story.command(FarCommand::OpenPane{9, shown.key(), "p2"});
   story.opened("p2");
   story.brain.hang_up();
-  EXPECT_EQ(story.next<SessionEvent::PaneFailed>().request, 9u);
   for (int i = 0; i < 3; ++i) story.command(FarCommand::Input{shown.key(), "x"});
   EXPECT_EQ(story.ending(), "Связь с локальным mux потеряна");
   EXPECT_TRUE(shown.brain->connection->is_lost());
-  EXPECT_TRUE(story.hears_nothing()) << "no message for each key";
+  EXPECT_TRUE(story.hears_nothing()) << "no message for the pane, nor for each key";
 
   // What came too late isn't lost: the window may have another connection for it.
   story.command(FarCommand::Input{shown.key(), "late"});

@@ -65,7 +65,6 @@ class SessionLoop {
   SessionEnd end(Why why) {
     base::Receiver<FarCommand> too_late;
     if (why == Why::Lost) {
-      session_.fail_switch("Connection lost: " + brain_->connection->failure_text());
       // The window drops what concerns a lost connection, so it must be lost by now.
       brain_->connection->wait_lost(std::chrono::seconds(1));
       commands_.set_waker({});

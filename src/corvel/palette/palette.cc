@@ -284,8 +284,8 @@ void Palette::note_lost_input() {
   scroll_to(Scroll::ToTop);
 }
 
-void Palette::show_unconfirmed(std::string_view detail) {
-  request_.leave_unconfirmed(detail);
+void Palette::show_unconfirmed(std::string_view detail, SlotId lost) {
+  request_.leave_unconfirmed(detail, lost);
   sessions_.clear_selection();
 }
 
@@ -297,12 +297,11 @@ void Palette::lose_connection(SlotId server, std::string_view why) {
   // The list may have told of the end before, and what was asked is unconfirmed since then.
   const bool is_unconfirmed = request_.status().kind == Status::Kind::Unconfirmed;
   const bool is_open_question = was_asked && (request_.pending<PaletteRequest::Operation>() ||
-                                              request_.pending<PaletteRequest::Open>() ||
                                               request_.pending<PaletteRequest::Create>());
   const bool is_done = was_asked && request_.pending<PaletteRequest::Detach>();
   request_.finish();
   if (is_open_question || is_unconfirmed) {
-    show_unconfirmed(why);
+    show_unconfirmed(why, server);
   } else if (!is_done) {
     show_list_error(std::string(why), server);
   }

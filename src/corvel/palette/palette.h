@@ -142,10 +142,9 @@ class Palette {
   /// until that server is back.
   void show_list_error(std::string text, SlotId lost = SlotId::None);
   void note_connected(SlotId server);
-  /// What was typed last may never have arrived. That is told, too, until the user asks for
-  /// something else.
+  /// What was typed last may never have arrived. That is told, too, until the user goes on.
   void note_lost_input();
-  void show_unconfirmed(std::string_view detail);
+  void show_unconfirmed(std::string_view detail, SlotId lost = SlotId::None);
   void show_no_active_session() { request_.notice("Нет активной сессии. Выберите панель."); }
   /// Whoever goes about in the list stays at the same machine.
   void show_machines(std::shared_ptr<const Machines::Catalog> catalog);

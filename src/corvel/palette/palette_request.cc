@@ -40,11 +40,19 @@ void PaletteRequest::fail(std::string text, SlotId lost) {
   status_ = {StatusKind::ListError, std::move(text), lost};
 }
 
-void PaletteRequest::leave_unconfirmed(std::string_view detail) {
+void PaletteRequest::end_loss(SlotId server) {
+  if (status_.lost != server) return;
+  // Whether it was done still has to be looked at.
+  const bool is_open_question = status_.kind == StatusKind::Unconfirmed;
+  status_ = {};
+  if (is_open_question) leave_unconfirmed({});
+}
+
+void PaletteRequest::leave_unconfirmed(std::string_view detail, SlotId lost) {
   if (pending<Connecting>()) pending_ = Refresh{};
   std::string text = "Результат не подтверждён. Проверьте список сессий перед повтором.";
   if (!detail.empty()) text.append(" ").append(detail);
-  status_ = {StatusKind::Unconfirmed, std::move(text)};
+  status_ = {StatusKind::Unconfirmed, std::move(text), lost};
 }
 
 void PaletteRequest::notice(std::string text) {
@@ -53,7 +61,8 @@ void PaletteRequest::notice(std::string text) {
 }
 
 void PaletteRequest::acknowledge() {
-  if (status_.kind == StatusKind::Unconfirmed) status_ = {};
+  has_lost_input_ = false;
+  if (status_.kind == StatusKind::Unconfirmed || status_.kind == StatusKind::Notice) status_ = {};
 }
 
 }  // namespace corvel

@@ -71,18 +71,15 @@ class PaletteRequest {
   void finish(PaletteStatus status = {});
   /// Something went wrong. A list that is on its way still comes.
   void fail(std::string text, SlotId lost = SlotId::None);
-  void end_loss(SlotId server) {
-    if (status_.lost == server) status_ = {};
-  }
+  void end_loss(SlotId server);
   /// Nobody knows whether it was done.
-  void leave_unconfirmed(std::string_view detail);
-  /// What was typed last may never have arrived. It's told beside all else until the user asks for
-  /// something.
+  void leave_unconfirmed(std::string_view detail, SlotId lost = SlotId::None);
+  /// What was typed last may never have arrived. It's told beside all else until the user goes on.
   void note_lost_input() { has_lost_input_ = true; }
   bool has_lost_input() const { return has_lost_input_; }
   /// Only where there is nothing more important to read.
   void notice(std::string text);
-  /// The user has seen what isn't confirmed, and goes on.
+  /// The user has read it, and goes on. What went wrong stays.
   void acknowledge();
 
  private:

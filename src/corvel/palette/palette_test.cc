@@ -137,6 +137,9 @@ TEST(Palette, TellsThatAPaneSleeps) {
   EXPECT_EQ(story.press(Button::Filter), "");
   EXPECT_EQ(story.message(), "Панель спит. Открытие не запустит её заново.");
   EXPECT_TRUE(story.palette.is_ready());
+  story.palette.clear_filter();
+  story.palette.move_selection(1);
+  EXPECT_EQ(story.message(), "") << "that is another one";
 }
 
 TEST(Palette, AStarIsForAPaneThatIsListed) {
@@ -316,6 +319,8 @@ TEST(Palette, WhatWasAskedOfALostConnectionIsNotConfirmed) {
   EXPECT_EQ(story.message(), unconfirmed + " Связь потеряна");
   story.changes_to(work);
   EXPECT_EQ(story.message(), unconfirmed + " Связь потеряна");
+  story.palette.note_connected(here);
+  EXPECT_EQ(story.message(), unconfirmed);
   story.answer(ManageOutcome::Created{"p1", {}});
   EXPECT_TRUE(story.palette.is_ready()) << "nobody waits for it any more";
   story.palette.move_selection(1);
@@ -327,6 +332,14 @@ TEST(Palette, WhatWasAskedOfALostConnectionIsNotConfirmed) {
   EXPECT_EQ(closing.message(), unconfirmed);
   closing.palette.lose_connection(here, "Связь потеряна");
   EXPECT_EQ(closing.message(), unconfirmed + " Связь потеряна") << "behind it, and not over it";
+
+  Story opening;  // changes nothing
+  opening.palette.type("vim");
+  opening.press(Button::Filter);
+  opening.palette.lose_connection(here, "Связь потеряна");
+  EXPECT_EQ(opening.message(), "! Связь потеряна");
+  opening.palette.note_connected(here);
+  EXPECT_THAT(opening.message(), ::testing::StartsWith("Выбор сброшен."));
 
   Story typing;
   typing.press(Button::NewSpace);
@@ -397,7 +410,7 @@ TEST(Palette, WithSeveralServersItOpensAndCreatesOnAnyOfThem) {
   story.answer(ManageOutcome::Created{"p3", {}});
   EXPECT_TRUE(story.palette.awaits(sample_pane("p3")));
   story.palette.lose_connection(there, "gone");
-  EXPECT_EQ(story.message(), unconfirmed + " gone");
+  EXPECT_EQ(story.message(), "! gone") << "it is there, and only wasn't opened";
   story.palette.move_selection(1);
   story.press(Button::NewSpace);
   EXPECT_EQ(story.palette.form()->server_label, "work");

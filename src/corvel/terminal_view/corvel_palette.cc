@@ -63,7 +63,7 @@ void Corvel::leave_palette(Window& window, Context& cx) {
     return go_to_pane(*std::move(next), window, cx);
   }
   if (machines_.go_back({})) return;
-  palette.clear_filter();  // nothing may match it
+  bring_palette_back(cx);
   palette.show_no_active_session();
   palette_.open_sessions(window, cx);
 }
@@ -120,7 +120,7 @@ void Corvel::apply(PaletteEffect::Send& effect, Window& window, Context& cx) {
 /// What was chosen there may come to nothing, and it has the reason.
 void Corvel::bring_palette_back(Context& cx) {
   if (typing_.awaits_another() && typing_.give_up()) palette_.palette()->note_lost_input();
-  palette_.palette()->clear_filter();  // the word has led to a terminal that isn't there
+  palette_.palette()->clear_filter();  // nothing may match it, or what it led to isn't there
   pointer_.leave();
   cx.notify();
 }

@@ -229,7 +229,6 @@ TEST_F(PaletteStory, AConnectionThatBreaksIsToldOfThereAndEscapeStillLeadsBack) 
   enter();
   terminal.worker.connected->connection->shut_down();
   terminal.worker.events.send({WorkerEvent::Failed{"Связь потеряна"}});
-  EXPECT_THAT(desk.seen(), HasSubstr("Результат не подтверждён"));
   EXPECT_THAT(desk.seen(), HasSubstr("Не запущен")) << "it was looked for again";
   pause();
   escape();

@@ -125,9 +125,7 @@ class ReaderStory : public Story {
     for (const Text& line : texts())
       for (const char* stale : {"Недоступны в пуле", "Подключение…", "Обновление списка…",
                                 "Ожидаем ответ", "Открытие ", "Связь потеряна", "отсутствует"})
-        // What nobody knows has to be looked at, also later.
-        if (line.text.contains(stale) && !line.text.contains("Результат не подтверждён"))
-          blame(fmt::format("says «{}», and all is well", line.text));
+        if (line.text.contains(stale)) blame(fmt::format("says «{}», and all is well", line.text));
   }
 
   void read_rows() {

@@ -241,6 +241,22 @@ TEST_F(Roads, WhatIsTypedAfterEnterInThePaletteIsForThatTerminal) {
   EXPECT_THAT(work.asked(), EndsWith("rm -i old\r"));
 }
 
+TEST_F(Roads, ATerminalThatWasOnlyBeingOpenedLeavesNoQuestionBehind) {
+  open();
+  type("irc\nls");
+  work.connected->connection->mark_lost("no answer");
+  work.events.send({WorkerEvent::Status{"Связь потеряна"}});
+  EXPECT_THAT(desk.seen(), HasSubstr(std::string("Связь потеряна. ") + lost));
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("не подтверждён")));
+  std::swap(again.events, work.events);
+  again.attach();
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Связь потеряна")));
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+  pause();
+  desk.press("down", platform::VK_DOWN);
+  EXPECT_THAT(desk.seen(), Not(HasSubstr(lost))) << "they have gone on";
+}
+
 TEST_F(Roads, WhoeverChoosesOnBeforeTheFirstHasComeIsThereAtOnce) {
   open();
   type("irc\n");
@@ -361,6 +377,15 @@ TEST_F(Roads, ABrainThatWasStartedAnewIsToldOf) {
   desk.press("ctrl-,", platform::VK_OEM_COMMA);
   enter();
   EXPECT_THAT(work.asked(), EndsWith("<activate p2>")) << "and now they do";
+
+  // There is no terminal to go back to: who leaves the list is still there, and waits for none.
+  type("rm -r ");
+  open();
+  escape();
+  type("vim\n");
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+  arrives(work, "p2", "irc", 1);
+  EXPECT_EQ(work.asked(), "");
 }
 
 TEST_F(Roads, TheListOfPanesLeadsAwayFromALostTerminal) {

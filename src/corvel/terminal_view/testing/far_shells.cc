@@ -256,7 +256,6 @@ void FarShells::lose(std::string reason) {
   }
   restored_.reset();
   if (blocked_) carry_out(*std::exchange(blocked_, {}));
-  session_->fail_switch("Connection lost: " + link.failure_text());
   carried_ = session_->carry();
   session_.reset();
   session_events_ = {};
