@@ -287,7 +287,10 @@ class ToddlerStory : public Story {
     desk().system->scale_factor = 1;
     desk().system->resize({940, 600});
     typist_.press("escape", platform::VK_ESCAPE);
+    typist_.pass(1s);  // the first key after a while may do nothing
+    typist_.press("escape", platform::VK_ESCAPE);
     typist_.press("ctrl-,", platform::VK_OEM_COMMA);
+    if (has_left()) return {};
     for (const Text& text : texts_in(desk().seen()))
       if (text.text == "Сессии") click(text.place);
     typist_.choose_in_palette(shell);
