@@ -200,6 +200,12 @@ bool Corvel::leave_lost_terminal(const InputItem& step, Context& cx) {
   }
   std::optional<ServerPane> next = next_over_servers(step);
   if (!next || next->server == connections_.current().id) return false;
+  // Whoever hasn't seen that this machine is away means its next terminal, and not that of another.
+  if (typing_.has_list_changed()) {
+    typing_.lose_step();
+    cx.notify();
+    return true;
+  }
   close_layers();
   choose_pane(*std::move(next), cx);
   return true;

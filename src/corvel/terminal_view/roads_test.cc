@@ -326,6 +326,7 @@ TEST_F(Roads, TheListThatWasClosedBeforeItCameStaysClosed) {
 TEST_F(Roads, AStepLeadsAwayFromALostTerminal) {
   break_line();
   type("ls");
+  pause();
   desk.press("ctrl-shift-tab", platform::VK_TAB);
   EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
   type("x");
@@ -340,6 +341,14 @@ TEST_F(Roads, AStepLeadsAwayFromALostTerminal) {
   again.asked();
   type("y\n");
   EXPECT_EQ(again.asked(), "");
+}
+
+TEST_F(Roads, AStepToTheNextTerminalOfALostMachineLeadsToNoOther) {
+  break_line();
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  type("make\n");
+  EXPECT_EQ(work.asked(), "");
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
 }
 
 TEST_F(Roads, StepsLeadAwayWhereNoNewTerminalCanBeOpened) {

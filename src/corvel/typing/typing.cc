@@ -121,9 +121,14 @@ bool Typing::drops_step() {
   // A pause within a line that went on without a look is none to read in.
   const bool types_on = line_ == Line::Torn && has_lost();
   if (!came_ || (!is_in_row() && sight_.has_read() && !types_on)) return false;
+  lose_step();
+  return true;
+}
+
+void Typing::lose_step() {
+  if (!came_) came_ = By::List;
   lose({});
   line_ = Line::Stale;  // they have left it
-  return true;
 }
 
 std::optional<InputItem> Typing::take_step(InputItem step, vantor::Instant now) {
@@ -196,7 +201,9 @@ void Typing::begin_listed(SlotId server, vantor::Instant now) {
 }
 
 void Typing::begin_return(SlotId server, vantor::Instant now) {
-  if (!is_pending()) await(Awaited::Return, server, {}, now);
+  if (is_pending()) return;
+  await(Awaited::Return, server, {}, now);
+  change_list(now);  // steps pass the machine by from now on
 }
 
 bool Typing::lose_server(SlotId server, bool may_return, vantor::Instant now) {

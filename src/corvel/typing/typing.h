@@ -86,7 +86,8 @@ class Typing {
   void interrupt(By what);
   /// Was the last key pressed before they can have read what came in front?
   bool is_interrupted() const { return came_ && !sight_.has_read(); }
-  /// The list in front has changed. What a key presses there in a row may be something else.
+  /// The list in front has changed, or the terminals that steps go over. What a key means there in a
+  /// row may be something else.
   void change_list(vantor::Instant now) {
     has_list_changed_ = true;
     sight_.change(now);
@@ -102,6 +103,8 @@ class Typing {
   /// Whoever takes a step now may not know from where it leads: it is lost then. Returns whether it
   /// was.
   bool drops_step();
+  /// A step can't lead where the user believes. Nor can what they do next, until they have read so.
+  void lose_step();
   /// Whether a key would be typed at once.
   bool types_at_once() const { return !must_queue() && !is_blind(); }
   /// A text was typed for which no key was pressed, or only one that an input method took, or one
