@@ -128,7 +128,8 @@ class TypingStory : public Story {
 // These have found something.
 const std::vector<uint32_t> stories = testing::random_cases(
     "CORVEL_TYPIST",
-    {27, 83, 87, 107, 3283, 3675, 30070, 101122, 732734, 951666, 1011334, 2000778, 7002177});
+    {27, 83, 87, 107, 3283, 3675, 30070, 101122, 732734, 951666, 1011334, 2000778, 7002177,
+     8001499});
 
 // Each story takes seconds, and on a busy machine a minute. So each is a test of its own.
 class WhatShellsRun : public testing::TestWithParam<uint32_t> {};

@@ -216,7 +216,7 @@ bool Typing::lose_server(SlotId server, bool may_return, vantor::Instant now) {
 
 void Typing::begin_picture(std::shared_ptr<PicturePaste> picture, vantor::Instant now) {
   picture_ = std::move(picture);
-  chosen_at_ = now;
+  pasted_at_ = now;
 }
 
 bool Typing::has_steps() const {

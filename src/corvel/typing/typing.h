@@ -169,7 +169,7 @@ class Typing {
   void begin_picture(std::shared_ptr<PicturePaste> picture, vantor::Instant now);
   void end_picture() { picture_.reset(); }
   bool is_picture_late(vantor::Instant now) const {
-    return picture_ && now - chosen_at_ >= usual_time;
+    return picture_ && now - pasted_at_ >= usual_time;
   }
   /// Has the user typed on meanwhile?
   bool has_queue() const { return !queue_.empty(); }
@@ -226,11 +226,12 @@ class Typing {
   SlotId server_ = SlotId::None;
   uint64_t last_number_ = 0;
   std::optional<std::string> name_;
-  /// When the terminal was chosen, or the picture was pasted.
+  /// When the terminal was chosen.
   vantor::Instant chosen_at_;
   /// The next choice was made long ago, and has waited since.
   bool is_old_choice_ = false;
   std::shared_ptr<PicturePaste> picture_;
+  vantor::Instant pasted_at_;
   std::deque<InputItem> queue_;
   /// When the first of it was typed.
   vantor::Instant waits_since_;
