@@ -29,6 +29,7 @@
 //   what the user can have read                        sight.h
 //   what a key does to the line that they are in       press(), end_line()
 //   whether it is typed now, waits, or is lost         take(), passes_loss()
+//   whether a step leads where the user believes       drops_step()
 //   what has the keys after something came in front    interrupt(), is_interrupted()
 //   what becomes of all that waits                     arrive(), call_off(), lose_server()
 //   where it is told that something was lost           lose(), notice()
