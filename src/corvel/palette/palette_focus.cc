@@ -225,7 +225,7 @@ std::optional<PaletteAction> Palette::press(Button button) const {
     }
     case Button::NewSpace:
       if (row) return create_space_action(*row);
-      if (!session) return std::nullopt;
+      if (!session || sessions_.has_several()) return std::nullopt;
       return PaletteAction{PaletteAction::CreateSpace{sessions_.server().slot, session->source}};
     case Button::NewTab: return row ? create_tab_action(*row) : std::nullopt;
     case Button::ExpandAll:

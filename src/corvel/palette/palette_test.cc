@@ -403,6 +403,7 @@ TEST(Palette, WithSeveralServersItOpensAndCreatesOnAnyOfThem) {
   story.palette.show_list_error("not running");
   EXPECT_EQ(story.message(), "! not running");
   EXPECT_EQ(story.press(Button::Filter), "") << "it has to be chosen anew";
+  EXPECT_FALSE(story.palette.action_of(Button::NewSpace)) << "on which of them?";
   story.palette.move_selection(1);
   EXPECT_EQ(story.press(Button::NewTab), "create tab in s1 there");
   other = sample_session("Дом[: htop ssh~ | 2: bash]");
