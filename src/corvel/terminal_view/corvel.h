@@ -269,6 +269,7 @@ class Corvel {
   void count_new_lines(Context& cx);
   void claim_size();
   void close_layers();
+  Layer::Rows rows_in_front() const { return front() ? front()->rows() : Layer::Rows(); }
   /// Shows a message in place of the terminal, whose server is gone. What was typed for the
   /// terminal goes on waiting.
   void put_message(std::string text, Context& cx);
@@ -431,6 +432,7 @@ class Corvel {
   void size_grid(Window& window, Context& cx);
   void render_terminal(vantor::Div& root, Window& window, Context& cx);
   void listen_to_pointer(vantor::Div& root, Context& cx);
+  void drop_late_presses(vantor::Div& root, Context& cx);
   vantor::AnyElement render_screen(Window& window, Context& cx) const;
   vantor::AnyElement render_composition(const Window& window) const;
   /// None where no caret is seen.
@@ -477,6 +479,11 @@ class Corvel {
       &palette_,
   };
   bool is_permission_asked_ = false;
+  /// When rows in front of the terminal came or went by themselves, and where they were.
+  struct {
+    vantor::Instant at;
+    vantor::Bounds area;
+  } moved_rows_;
 
   MachinesBehind machines_;
   const PaletteNews palette_news_{palette_, connections_, shown_, pauses_, machines_, settings_};

@@ -19,7 +19,13 @@ vantor::TaskHandle<void> Corvel::relay_events(const PaneSlot& slot, base::Receiv
   auto to_slot = [id = slot.id, worker = slot.past_workers, take](Corvel& self, Event event,
                                                                   Window& window, Context& cx) {
     PaneSlot& slot = *self.connections_.find(id);
-    if (slot.past_workers == worker) (self.*take)(slot, std::move(event), window, cx);
+    if (slot.past_workers != worker) return false;
+    const bool was_behind = self.palette_.is_behind();
+    const Layer::Rows rows = self.rows_in_front();
+    (self.*take)(slot, std::move(event), window, cx);
+    if (was_behind && self.palette_.is_open()) self.bring_palette_back(cx);
+    if (rows.count != 0 && self.rows_in_front().count != rows.count)
+      self.moved_rows_ = {cx.app().now(), rows.area};
     return slot.past_workers == worker;
   };
   return relay(std::move(events), *this, window, cx, to_slot);
@@ -63,9 +69,7 @@ void Corvel::open_connection(PaneSlot& slot, Window& window, Context& cx) {
 // ---- What a worker tells until its session runs ----
 
 void Corvel::on_worker_event(PaneSlot& slot, WorkerEvent event, Window& window, Context& cx) {
-  const bool was_behind = palette_.is_behind();
   std::visit([&](auto& what) { apply(slot, std::move(what), window, cx); }, event.what);
-  if (was_behind && palette_.is_open()) bring_palette_back(cx);
   palette_.follow_servers(window, cx);
 }
 
@@ -250,9 +254,7 @@ void Corvel::on_event(PaneSlot& slot, SessionEvent event, Window& window, Contex
       list_again(left, window, cx);
     }
   }
-  const bool was_behind = palette_.is_behind();
   std::visit([&](auto& what) { apply(what, window, cx); }, event.what);
-  if (was_behind && palette_.is_open()) bring_palette_back(cx);
 }
 
 void Corvel::apply(SessionEvent::PaneMetaChanged& changed, Window&, Context& cx) {

@@ -61,6 +61,7 @@ AnyElement Corvel::render(Window& window, Context& cx) {
         (layer->minds_frame() ? root : page).child(layer->render(*this, window, cx));
     }
   };
+  if (rows_in_front().count != 0) drop_late_presses(root, cx);
   add_layers(true);
   // Its buttons work whatever fills the window.
   if (!memory_.is_awaiting() && !message_.is_waiting()) root.child(render_status_bar(window, cx));
@@ -154,6 +155,18 @@ void Corvel::listen_to_pointer(vantor::Div& root, Context& cx) {
                                        vantor::HitboxId, Window& window, App& app) {
         if (phase == DispatchPhase::Bubble) release(event, window, app);
       });
+}
+
+/// Right after rows have moved by themselves, a press on them is for one that was there before.
+void Corvel::drop_late_presses(vantor::Div& root, Context& cx) {
+  auto drop = cx.listener([](Corvel& self, const vantor::ButtonPress& press, Window&, Context& cx) {
+    const bool is_late = cx.app().now() - self.moved_rows_.at < Sight::reading_time;
+    if (is_late && self.moved_rows_.area.contains(press.position)) cx.app().stop_propagation();
+  });
+  root.on_any<vantor::ButtonPress>([drop](const vantor::ButtonPress& press, DispatchPhase phase,
+                                          vantor::HitboxId, Window& window, App& app) {
+    if (phase == DispatchPhase::Capture) drop(press, window, app);
+  });
 }
 
 AnyElement Corvel::render_screen(Window& window, Context& cx) const {

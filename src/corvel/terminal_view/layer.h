@@ -4,6 +4,7 @@
 //
 // To add one: a class of its own, a member of Corvel, and a line where Corvel lists its layers.
 #pragma once
+#include <cstddef>
 #include <optional>
 #include <string>
 
@@ -28,6 +29,12 @@ class Layer {
 
   /// The whole window is the layer's, and nothing behind it is drawn.
   virtual bool fills_window() const { return false; }
+  /// The list in it, as it was drawn last.
+  struct Rows {
+    size_t count = 0;
+    vantor::Bounds area;
+  };
+  virtual Rows rows() const { return {}; }
   /// It leaves room for the window's frame by itself.
   virtual bool minds_frame() const { return !fills_window(); }
   virtual vantor::AnyElement render(Corvel& corvel, Window& window, Context& cx) = 0;

@@ -142,6 +142,12 @@ void PaletteLayer::carry_out(std::optional<PaletteEffect> effect, Corvel& corvel
 
 // ---- In the window ----
 
+Layer::Rows PaletteLayer::rows() const {
+  if (palette_->page() != Page::Sessions || palette_->form()) return {};
+  const size_t messages = palette_->message() ? 1 : 0;  // which stands above them
+  return {palette_->sessions().rows().size() + messages, view_.rows().viewport_bounds()};
+}
+
 vantor::AnyElement PaletteLayer::render(Corvel& corvel, Window& window, Context& cx) {
   auto act = [view = cx.weak()](PaletteAction action, Window& window, vantor::App& app) {
     (void)view.update(app, [&](Corvel& self, Context& cx) {

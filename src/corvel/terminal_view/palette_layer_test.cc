@@ -112,6 +112,30 @@ TEST_F(PaletteStory, ItMakesWayForWhatWasChosenAndIsBackIfThatDoesNotCome) {
   EXPECT_THAT(desk.seen(), HasSubstr("$"));
 }
 
+TEST_F(PaletteStory, ItIsBackWithAllRowsWhereWhatWasChosenHasJustEnded) {
+  open();
+  desk.type("vim");
+  enter();
+  terminal.worker.tell(session("Проект[: make]", "u"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Проект"));
+}
+
+TEST_F(PaletteStory, AQuestionCanBeAnsweredAtOnce) {
+  open();
+  asked();
+  desk.click(desk.place_of("⋯"));
+  desk.click(desk.place_of("Закрыть…"));
+  auto command = terminal.worker.commands.try_recv();
+  ASSERT_TRUE(command);
+  const auto& preview = std::get<FarCommand::Manage>(command->what).request;
+  const ClosePlan plan{.target = {"u", "s1", {}}, .space_label = "Проект", .removes_space = true};
+  terminal.worker.session.send(
+      {SessionEvent::TreeFormDone{preview.source, {ManageOutcome::Planned{plan}}, preview.stamp}});
+  EXPECT_THAT(desk.seen(), HasSubstr("Завершить Space"));
+  desk.click(desk.place_of("Отмена"));
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Отмена")));
+}
+
 TEST_F(PaletteStory, WhoeverOpensItAnewNoLongerWaitsForANewTerminal) {
   open();
   desk.press("tab", platform::VK_TAB);
@@ -414,6 +438,24 @@ TEST_F(TwoServers, WhatIsTypedForATerminalThatHasJustEndedRunsInNoOther) {
     pause();
     escape();
   }
+}
+
+TEST_F(TwoServers, AClickOpensNoTerminalThatHasJustComeUnderThePointer) {
+  auto click_after = [&](const char* change) {
+    const vantor::Point mail = desk.place_of("mail");
+    terminal.worker.tell(session(change, "u"));
+    desk.settle();
+    desk.click(mail);
+    return asked() + work.asked();
+  };
+  open();
+  EXPECT_EQ(click_after("Проект[: make vim top htop]"), "");
+  escape();
+  desk.press("ctrl-shift-o", 'O');
+  EXPECT_EQ(click_after("Проект[: make vim top htop less]"), "");
+  pause();
+  desk.click(desk.place_of("mail"));
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p1>"));
 }
 
 TEST_F(TwoServers, APauseIsMarkedAtOnceUntilItsEnd) {
