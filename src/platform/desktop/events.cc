@@ -8,6 +8,7 @@
 #include "platform/desktop/drop_events.h"
 #include "platform/desktop/input_method_events.h"
 #include "platform/desktop/keyboard_events.h"
+#include "platform/desktop/placement.h"
 #include "platform/desktop/placement_events.h"
 #include "platform/desktop/pointer_events.h"
 #include "platform/desktop/settings.h"
@@ -102,7 +103,11 @@ void handle(XEvent& event, Batch& batch) {
   if (event.type == x.monitors_changed || event.type == x.monitors_changed + RRNotify)
     return monitors_changed(event);
   switch (event.type) {
-    case KeyPress: x.last_input = event.xkey.time; [[fallthrough]];
+    case KeyPress:
+      x.last_input = event.xkey.time;
+      // Without a window manager the one under the pointer has the keyboard, and nobody tells it.
+      if (!GetActiveWindow() && !event.xkey.send_event) batch.focus = event.xkey.window;
+      [[fallthrough]];
     case KeyRelease:
       if (!give_to_input_method(event.xkey)) key_event(event.xkey);
       break;

@@ -212,6 +212,15 @@ TEST_F(Typing, LetsGoOfKeysThatWentUpElsewhereWhenThePointerMoves) {
   EXPECT_TRUE(wait([&] { return GetKeyState(VK_MENU) >= 0; }));
 }
 
+TEST_F(Typing, ActivatesAWindowThatHasTheKeyboardOnlyBecauseThePointerIsThere) {
+  OwnConnection other;
+  XSetInputFocus(other, PointerRoot, RevertToPointerRoot, CurrentTime);
+  XSync(other, false);
+  ASSERT_TRUE(wait([&] { return !GetActiveWindow(); }));
+  run("xdotool", {"mousemove", "150", "100", "key", "a"});
+  EXPECT_TRUE(wait([&] { return GetActiveWindow() == window.handle; }));
+}
+
 // Keyboards on the screen lend a spare key to each character.
 TEST_F(Typing, TakesCharactersThatNoKeyHas) {
   run("xmodmap", {"-e", "keycode 97 = U7AEF"});
