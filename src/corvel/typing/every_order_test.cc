@@ -27,9 +27,9 @@ class World {
   /// x a letter, $ Enter, _ a pause, > Ctrl+Tab, + what is awaited comes
   static constexpr std::string_view usual = "x$_>+";
   /// - it never comes, = and a list tells so, ! a letter is lost on its way, ~ the connection
-  /// of both breaks, # a list comes, ^ Escape, z they are away for an hour, and expect
-  /// no list then
-  static constexpr std::string_view all = "x$_>+-=!~#^z";
+  /// of both breaks, # a list comes, ^ Escape, z they are away for an hour, w in another window,
+  /// and expect no list then
+  static constexpr std::string_view all = "x$_>+-=!~#^zw";
 
   /// False where that can't happen now.
   bool happen(char event) {
@@ -37,6 +37,12 @@ class World {
       case 'x': type(); break;
       case '$': enter(); break;
       case '_': look(); break;
+      case 'w':
+        typing_.see(Sight::At::Nothing, now_);
+        show();
+        now_ += 1s;
+        if (!is_listed_) look();
+        break;
       case 'z':
         now_ += 1h;
         if (!is_listed_) look();
@@ -83,7 +89,7 @@ class World {
         is_in_line_ = false;
         break;
     }
-    typing_.see(is_listed_ ? Sight::At::Front : Sight::At::Terminal, now_);
+    show();
     return true;
   }
 
@@ -164,6 +170,7 @@ class World {
 
   // ---- What the window does ----
 
+  void show() { typing_.see(is_listed_ ? Sight::At::Front : Sight::At::Terminal, now_); }
   void open_list() {
     is_listed_ = true;
     stands_[list].clear();

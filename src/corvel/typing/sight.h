@@ -43,6 +43,10 @@ class Sight {
     is_read_ |= follows_pause_;
     quiet_since_ = std::max(quiet_since_, when);
   }
+  /// Could somebody who leaves now, without a key, know what is in view?
+  bool can_have_read(vantor::Instant now) const {
+    return at_ != At::Nothing && (is_read_ || now - quiet_since_ >= reading_time);
+  }
   /// Was there a pause before the last key? One before what is in view now doesn't count.
   bool follows_pause() const { return follows_pause_; }
   /// Could whoever pressed the last key know what is in view?

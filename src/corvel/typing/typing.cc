@@ -10,8 +10,6 @@ namespace corvel {
 
 namespace {
 
-constexpr std::chrono::minutes absence{1};
-
 /// None for what isn't a step to a neighbour.
 std::optional<int64_t> step_of(const InputItem& item) {
   auto* step = std::get_if<PaneStep>(&item);
@@ -37,6 +35,12 @@ bool types(const vantor::Keystroke& stroke) {
          stroke.key != "down";
 }
 
+/// Does it type or choose something? Other keys only lead to where more can be read.
+bool acts(const vantor::Keystroke& stroke) {
+  const bool pastes = stroke.modifiers.control && stroke.key == "v";
+  return is_enter(stroke) || types(stroke) || pastes;
+}
+
 /// Does it empty the line at a shell's prompt?
 bool clears_line(const InputItem& item) {
   auto* key = std::get_if<PressedKey>(&item);
@@ -59,7 +63,8 @@ void Typing::press(const vantor::KeyPress& key) {
   sight_.press(key.pressed_at, key.is_held);
   // Nobody was there to read it. They press a key to see whether the terminal is alive.
   const vantor::Instant last = std::exchange(was_there_, key.pressed_at).value_or(key.pressed_at);
-  if (came_ && key.pressed_at - last >= absence) sight_.begin_anew(key.pressed_at);
+  const bool is_unseen = came_ && key.pressed_at - last >= absence && !sight_.has_read_terminal();
+  if (is_unseen && acts(stroke)) sight_.begin_anew(key.pressed_at);
   if (!key.is_held) is_key_stray_ = false;
   if (!is_in_row()) has_list_changed_ = false;
   if (came_ == By::Message && types(stroke)) sight_.begin_anew(key.pressed_at);

@@ -5,7 +5,8 @@
 //   leads to. It waits for that one, and goes nowhere else.
 //
 //   Where something is lost, comes in front by itself, or never comes, all that the user presses is
-//   lost, too, and they are told, until they can have read it (sight.h).
+//   lost, too, and they are told, until they can have read it (sight.h). Whoever was away, if only
+//   in another window, hasn't before their first key.
 //
 //   The line that they were in lacks something from then on, wherever its rest goes. Its Enter does
 //   nothing, nor does a step out of it where they typed on, and what is in front has to be read once
@@ -62,10 +63,15 @@ class Typing {
 
   /// What is before the user's eyes, in each frame, and when the window is activated or left.
   void see(Sight::At what, vantor::Instant now) {
-    sight_.see(what, now);
     const bool has_left = what == Sight::At::Nothing;
+    // A list that they have read before they leave is nothing new when they are back.
+    const bool was_here = was_there_ && now - *was_there_ < absence;
+    if (has_left && was_here && sight_.can_have_read(now) && came_ == By::List &&
+        line_ == Line::Ended)
+      came_.reset();
+    sight_.see(what, now);
     is_key_stray_ |= has_left;  // nobody will hear of its release
-    was_there_ = has_left ? std::nullopt : std::optional(was_there_.value_or(now));
+    was_there_ = has_left ? now - absence : was_there_.value_or(now);
   }
   /// Comes before all else with every key, whomever it is for. One without a name is an input
   /// method's.
@@ -213,8 +219,10 @@ class Typing {
   bool is_too_old(vantor::Instant now) const;
 
   Sight sight_;
-  /// When the user pressed a key, or came to this window. None while another one is active.
+  /// When the user pressed a key, or came to this window. Whoever was in another one since then
+  /// has seen no more of this than after a long absence.
   std::optional<vantor::Instant> was_there_;
+  static constexpr std::chrono::minutes absence{1};
   /// What came in front by itself, and the user hasn't gone on there yet.
   std::optional<By> came_;
   Line line_ = Line::Ended;

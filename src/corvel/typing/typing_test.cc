@@ -81,6 +81,10 @@ class Story {
     } else if (what == "pause") {
       look();
       now_ += 1s;
+    } else if (what == "elsewhere") {
+      typing_.see(Sight::At::Nothing, now_);
+      look();
+      now_ += 1s;
     } else if (what == "covered") {
       is_covered_ = true;
     } else if (what == "seen again") {
@@ -142,6 +146,7 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"steps and back are none", "{step}{break}{b}z", "a:<1> b:z"},
       {"nobody else waits", "{step}y{no other}\nls\n{pause}x\n", "a:<1>x\n"},
       {"... and nothing was typed", "ls{step}{no other}{pause}\n", "a:ls<1>\n"},
+      {"... and another window was active", "{step}{no other}{elsewhere}ls\n", "a:<1>ls\n"},
 
       // A connection breaks.
       {"under way to another", "{step}{gone}x{pause}y{a}{pause}z", "a:<1>z"},
@@ -192,6 +197,21 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"also on its way", "{step}x{held x}{b}{held x}", "a:<1> b:xxx"},
   };
   for (const Case& c : cases) EXPECT_EQ(Story().play(c.script), c.typed) << c.name;
+}
+
+TEST(Typing, AListThatWasReadBeforeALookElsewhereIsNothingNew) {
+  for (bool was_read : {true, false}) {
+    vantor::Instant now{1h};
+    Typing typing;
+    typing.press({.keystroke = {.key = "enter"}, .pressed_at = now});  // behind "exit"
+    typing.interrupt(Typing::By::List);
+    typing.see(Sight::At::Front, now);
+    if (was_read) now += 1s;
+    typing.see(Sight::At::Nothing, now);
+    typing.see(Sight::At::Front, now += 10s);
+    typing.press({.keystroke = {.key = "enter"}, .pressed_at = now += 1s});
+    EXPECT_EQ(typing.is_interrupted(), !was_read);
+  }
 }
 
 TEST(Typing, OnlyItsOwnAnswerEndsAChoice) {
