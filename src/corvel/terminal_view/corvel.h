@@ -151,6 +151,8 @@ class Corvel {
   const SessionSettings& session_settings() const { return settings_.now(); }
   /// Tells the user something in the status bar, for two seconds.
   void flash_notice(std::string text, Context& cx);
+  /// Something typed won't arrive, and the user reads why.
+  void lose_input(std::string why, Context& cx);
 
   /// Something can't be done: the palette opens with the reason, and with where else to go. What
   /// the user has chosen doesn't come. Where that is for a `lost` connection, it's said until that
@@ -319,8 +321,6 @@ class Corvel {
   void find_pane(const vantor::KeyPress& press, Window& window, Context& cx);
   bool paste_from_clipboard(const vantor::KeyPress& press, Context& cx);
   void paste_picture(uint32_t clipboard_number, Context& cx);
-  /// Something typed won't arrive, and the user reads why.
-  void lose_input(std::string why, Context& cx);
   void carry_out(InputItem item, Context& cx);
   void type_into_pane(std::string bytes, Context& cx);
   void keep_for_return(InputItem item, Context& cx);

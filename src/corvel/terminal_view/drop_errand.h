@@ -19,8 +19,9 @@ class DropErrand final : public Errand {
   /// The pointer moves. False where it drags no files.
   bool drag(const Corvel& corvel, const Window& window, Context& cx);
   void drop(const vantor::ExternalPaths& files, Corvel& corvel, const Window& window, Context& cx);
-  /// The user does something here. They may work elsewhere during a long copy.
-  void reset(Corvel& corvel, Context& cx);
+  /// The user does something here. They may work elsewhere during a long copy. Where they type on,
+  /// their line lacks the files.
+  void reset(Corvel& corvel, Context& cx, bool types_on = true);
   /// Whether the key was meant for a drag or a copy. Every key ends them.
   bool answer(const vantor::KeyPress& press, Corvel& corvel, Context& cx);
   std::optional<DropHint> hint(const Corvel& corvel, const Window& window) const;

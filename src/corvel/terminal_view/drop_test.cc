@@ -111,6 +111,7 @@ TEST(Drop, WhoeverEndsACopyReadsThat) {
       terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна"}});
     } else if (end == End::UserTypes) {
       desk.press("x");
+      EXPECT_EQ(terminal.worker.asked(), "") << "the line lacks the files";
     } else {
       desk.press("ctrl-tab", platform::VK_TAB);
     }
