@@ -83,6 +83,13 @@ bool Dictation::press(const vantor::KeyPress& press, DictationWindow& window,
   if (which && press.is_held && held_[*which]) return true;
   check(window);
   if (active_ && active_->phase == DictationPhase::Message) drop(window);
+  const bool is_on_its_way = active_ && (active_->phase == DictationPhase::Finishing ||
+                                         active_->phase == DictationPhase::Pasting);
+  // A line that goes on before the phrase is there would lack it, or get it in its middle.
+  if (is_on_its_way && press.keystroke.key_char) {
+    drop(window);
+    window.lose_input("Диктовка прервана");
+  }
   if (!which) return false;
   held_[*which] = act(*which, press.keystroke, key, window);
   return held_[*which];

@@ -43,6 +43,8 @@ class DictationWindow {
   virtual void redraw() = 0;
   /// The text stands in the pane: its tab isn't paused any more, and its live end is to be seen.
   virtual void show_typed_text() = 0;
+  /// What the user types now is lost, and they read why.
+  virtual void lose_input(std::string_view why) = 0;
 
  protected:
   ~DictationWindow() = default;

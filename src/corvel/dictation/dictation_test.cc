@@ -32,6 +32,7 @@ class Dictations : public testing::Test, public DictationWindow {
   }
   void redraw() override {}
   void show_typed_text() override { has_typed = true; }
+  void lose_input(std::string_view why) override { lost = why; }
 
   // ---- What happens ----
 
@@ -78,6 +79,7 @@ class Dictations : public testing::Test, public DictationWindow {
   bool is_worker_there = true;
   std::optional<FarCommand::PasteText> sent;
   bool has_typed = false;
+  std::string lost;
 
   base::Sender<TurnEvent> speaker;
   std::shared_ptr<TurnControl> control;
@@ -125,6 +127,18 @@ TEST_F(Dictations, APhraseIsHeardAndTyped) {
   EXPECT_EQ(card(), "");
   EXPECT_TRUE(has_typed);
   EXPECT_FALSE(press("enter"));
+}
+
+TEST_F(Dictations, WhoeverTypesOnBeforeThePhraseIsThereReadsThatItWontCome) {
+  press("ctrl-space");
+  hear(TurnEvent::Listening{});
+  press("a->a");
+  EXPECT_EQ(card(), "Listening");
+  press("ctrl-space");
+  press("a->a");
+  EXPECT_EQ(card(), "");
+  EXPECT_EQ(lost, "Диктовка прервана");
+  EXPECT_FALSE(press("enter")) << "it would be missing between two lines";
 }
 
 TEST_F(Dictations, SeveralLinesThatComeBackCanBeCopied) {
