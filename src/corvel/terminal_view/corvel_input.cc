@@ -244,7 +244,12 @@ void Corvel::carry_out(InputItem item, Context& cx) {
     bool is_text = bytes.empty() && key->event != KeyEvent::Release;
     type_into_pane(is_text ? key->keystroke.key_char.value_or("") : std::move(bytes), cx);
   } else if (auto* pasted = std::get_if<PastedText>(&item)) {
-    type_into_pane(paste_bytes(pasted->text, shown_->terminal().bracketed_paste_mode()), cx);
+    const bool is_bracketed = shown_->terminal().bracketed_paste_mode();
+    // Nothing was printed there yet: its shell is only starting, and would run each line.
+    const bool is_starting = !is_bracketed && shown_->glass->progress().applied == 0;
+    if (is_starting && pasted->text.find_first_of("\r\n") != std::string::npos)
+      return lose_input("Оболочка ещё не была готова", cx);
+    type_into_pane(paste_bytes(pasted->text, is_bracketed), cx);
   } else if (auto* picture = std::get_if<PastedPicture>(&item)) {
     picture_.begin(std::move(picture->paste), cx);
     tell_of_late_terminal(cx);

@@ -86,6 +86,19 @@ TEST(Corvel, APasteCannotEndItselfAndRunCommands) {
   EXPECT_EQ(terminal.worker.asked(), "\x1b[200~one\ntwo[201~\trm\n\x1b[201~");
 }
 
+TEST(Corvel, PastedLinesDontRunInAShellThatIsOnlyStarting) {
+  Terminal terminal;
+  Desk& desk = terminal.desk;
+  desk.platform->clipboard = vantor::ClipboardItem::from_text("one\ntwo");
+  desk.press("ctrl-tab", platform::VK_TAB);
+  desk.press("ctrl-v", 'V');
+  Pane next(terminal.worker, "p2", "");
+  next.epoch = 2;
+  next.open(1);
+  EXPECT_THAT(desk.seen(), HasSubstr("Оболочка ещё не была готова. Последний ввод мог не дойти."));
+  EXPECT_THAT(terminal.worker.asked(), Not(HasSubstr("one")));
+}
+
 void drag(Desk& desk, vantor::Point from, vantor::Point to) {
   desk.system->input(vantor::ButtonPress{.position = from});
   desk.system->input(

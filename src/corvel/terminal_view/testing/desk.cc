@@ -120,11 +120,12 @@ std::string Worker::asked() {
 // ---- A pane ----
 
 Pane::Pane(Worker& worker, std::string id, std::string_view screen)
-    : worker(worker), id(std::move(id)) {
+    : worker(worker), id(std::move(id)), written(screen.size()) {
   glass->set_stream(worker.connected->connection, 2);
   stream->attach(2);
   worker.connected->panes->add(stream);
-  glass->apply_output(mux_proto::Snapshot{.cols = columns, .rows = rows, .bytes = screen});
+  glass->apply_output(
+      mux_proto::Snapshot{.offset = written, .cols = columns, .rows = rows, .bytes = screen});
   glass->start_publishing();
 }
 

@@ -65,7 +65,7 @@ struct Pane {
   std::string title = "shell " + id;
   std::string space;
   uint64_t epoch = 1;
-  uint64_t written = 0;
+  uint64_t written;
   /// The window may keep the pane, and wake it, when the test has let go of it.
   std::shared_ptr<headless::WakeSignal> wake =
       std::make_shared<headless::WakeSignal>([session = worker.session] {
