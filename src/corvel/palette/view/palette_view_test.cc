@@ -256,6 +256,22 @@ TEST_F(PaletteViewTest, TheSelectedRowStaysInAWindowThatIsMadeLower) {
   }
 }
 
+TEST_F(PaletteViewTest, TheSelectedRowStaysWhenAServerAboveItGrows) {
+  open("Проект[: vim]");
+  auto show = [&](std::string_view above) {
+    with_palette([&](Palette& palette) {
+      palette.show_servers({{.slot = here, .session = sample_session(above, 2)},
+                            {.slot = SlotId{2}, .session = sample_session("Дом[: top vi]")}},
+                           {here});
+    });
+  };
+  show("Проект[: vim]");
+  with_palette([](Palette& palette) { palette.move_selection(2); });
+  EXPECT_TRUE(find("Space Дом"));
+  show(many());
+  EXPECT_TRUE(find("Space Дом"));
+}
+
 TEST_F(PaletteViewTest, TheSelectedRowStaysWhenItsNamesGo) {
   open(many());
   shown->system->resize({940, 260});

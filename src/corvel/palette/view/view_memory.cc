@@ -57,10 +57,13 @@ void PaletteViewMemory::follow_machines(size_t count, size_t shown) const {
   vantor::ListState& machines = state_->machines;
   if (machines.item_count() != count) machines.reset(count);
   if (std::exchange(state_->machine, shown) == shown) return;
-  std::optional<Bounds> bounds = machines.bounds_for_item(shown);
-  const Bounds view = machines.viewport_bounds();
-  if (!bounds || bounds->top() < view.top() || bounds->bottom() > view.bottom())
-    machines.scroll_to({shown, 0});
+  if (!is_in_sight(machines, shown)) machines.scroll_to({shown, 0});
+}
+
+bool PaletteViewMemory::is_in_sight(const vantor::ListState& rows, size_t item) {
+  std::optional<Bounds> bounds = rows.bounds_for_item(item);
+  const Bounds view = rows.viewport_bounds();
+  return bounds && bounds->top() >= view.top() && bounds->bottom() <= view.bottom();
 }
 
 // ---- The list of sessions ----
@@ -107,6 +110,8 @@ std::optional<size_t> PaletteViewMemory::follow(Palette& palette, size_t lead, s
     }
   }
   note_edge(palette, lead);
+  state.selected.reset();
+  if (auto row = sessions.selected()) state.selected = {sessions.key(sessions.rows()[*row]), *row};
   return wanted;
 }
 
@@ -126,17 +131,21 @@ void PaletteViewMemory::scroll_names(const Palette& palette, bool down) const {
 
 void PaletteViewMemory::keep_place(const Palette& palette, size_t lead, size_t count) const {
   State& state = *state_;
+  const SessionList& sessions = palette.sessions();
   ListOffset top = state.rows.logical_scroll_top();
+  const bool keeps_selected = state.selected && sessions.find(state.selected->key) &&
+                              is_in_sight(state.rows, state.lead + state.selected->row);
+  const std::optional<KnownRow>& kept = keeps_selected ? state.selected : state.edge;
   state.rows.splice(0, state.rows.item_count(), count);
-  std::optional<size_t> row = state.edge ? palette.sessions().find(state.edge->key) : std::nullopt;
+  std::optional<size_t> row = kept ? sessions.find(kept->key) : std::nullopt;
   // The heading of the first server comes above the first row, and is to be seen.
   const bool is_first = top.item_ix == state.lead && top.offset_in_item == 0;
-  const bool gets_heading = palette.sessions().has_several() && !state.had_several;
+  const bool gets_heading = sessions.has_several() && !state.had_several;
   if (!row || top.item_ix < state.lead || (is_first && gets_heading))
     return state.rows.scroll_to({});
   // Somebody may have scrolled since that row was noted.
   const size_t item = top.item_ix + lead + *row;
-  const size_t before = state.lead + state.edge->row;
+  const size_t before = state.lead + kept->row;
   state.rows.scroll_to({item > before ? item - before : 0, top.offset_in_item});
 }
 

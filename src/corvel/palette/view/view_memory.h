@@ -54,7 +54,7 @@ class PaletteViewMemory {
                                float window_height) const;
 
  private:
-  struct Edge {
+  struct KnownRow {
     RowKey key;
     size_t row = 0;
   };
@@ -76,11 +76,15 @@ class PaletteViewMemory {
     bool had_several = false;
     size_t lead = 0;
     float window_height = 0;
-    /// A row that was at the upper edge: when others come and go, the list stays with it.
-    std::optional<Edge> edge;
+    // When rows come and go, the list stays with the selected one, or where that is out of sight
+    // with the one that was at the upper edge.
+    std::optional<KnownRow> selected;
+    std::optional<KnownRow> edge;
   };
 
   static size_t items_per_page(const vantor::ListState& rows, size_t lead);
+  /// As a whole.
+  static bool is_in_sight(const vantor::ListState& rows, size_t item);
   void keep_place(const Palette& palette, size_t lead, size_t count) const;
   /// `grown`: by so much the window is higher than when the rows were drawn.
   void reveal(size_t item, float window_height, float grown) const;
