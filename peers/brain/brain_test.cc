@@ -288,6 +288,8 @@ TEST_F(BrainTest, OnlyWhatAPersonSawIsClosed) {
   EXPECT_TRUE(await([&] { return json::write(preview()).contains(R"("status":"working")"); }));
   client.ask("tab.create", json::Object{{"space", space}});
   EXPECT_TRUE(close(plan).string()->starts_with("stale_plan: ")) << json::write(close(plan));
+  // Until the second shell is at its prompt the plan changes.
+  EXPECT_TRUE(await([&] { return json::write(preview()).contains(R"("status":"idle")"); }));
   EXPECT_EQ(close(preview()).find("panes")->array()->size(), 2);
   EXPECT_TRUE(await([&] { return pane->end_text() == "the session was closed"; }));
   EXPECT_TRUE(client.ask("session.close_preview", target).string()->starts_with("not_found: "));
