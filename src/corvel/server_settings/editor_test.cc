@@ -312,6 +312,9 @@ TEST_F(Settings, AMachineIsTrustedOnceItsKeyWasCompared) {
   owner::Target other = target;
   other.port = 23;
   ManagementEditor waiting = editor_;
+  answer(owner::Message{"no way"});
+  EXPECT_EQ(notice(), "no way");
+  editor_ = waiting;
   answer(owner::MachineKey{other, {"line", "SHA256:x"}});
   EXPECT_THAT(notice(), HasSubstr("Результат не подтверждён"));
   editor_ = waiting;

@@ -84,9 +84,10 @@ struct ReplyTaker {
   bool operator()(const owner::UpdateDevice&) const { return changed(AccessPage()); }
 
   bool operator()(const owner::Discover& discover) const {
+    push_page(editor, MachinesPage());
+    if (says_why_not()) return true;
     auto* found = std::get_if<owner::MachineKey>(&result);
     if (!found || !is_unchanged || found->target != discover.target) return false;
-    push_page(editor, MachinesPage());
     push_page(editor, trust_question(editor, *found, pending.replace));
     return true;
   }
@@ -105,21 +106,19 @@ struct ReplyTaker {
   }
   bool operator()(const owner::PlanInstall& plan) const {
     if (!is_unchanged) return false;
-    if (auto* message = std::get_if<owner::Message>(&result)) {
-      push_page(editor, MachinesPage());
-      return tell(message->message, PageTone::Warning);
-    }
+    push_page(editor, MachinesPage());
+    if (says_why_not()) return true;
     auto* planned = std::get_if<owner::Planned>(&result);
     auto machine = std::ranges::find(editor.snapshot.machines, plan.id, &owner::Machine::id);
     if (!planned || machine == editor.snapshot.machines.end() || !is_sound(planned->plan, *machine))
       return false;
-    push_page(editor, MachinesPage());
     push_page(editor, install_question(planned->plan, *machine));
     return true;
   }
 
   bool operator()(const owner::SetCaptions&) const {
     open_page(editor, CaptionsPage());
+    if (says_why_not()) return true;
     tell("Изменения применены.", PageTone::Good);
     return is_done();
   }
@@ -130,6 +129,7 @@ struct ReplyTaker {
     return tell("Проверка модели: " + message->message, PageTone::Accent);
   }
   bool operator()(const owner::ListPanes& list) const {
+    if (says_why_not()) return true;
     auto* panes = std::get_if<owner::Panes>(&result);
     if (!panes || !is_unchanged || panes->place != list.place) return false;
     editor.panes = *panes;
@@ -142,6 +142,11 @@ struct ReplyTaker {
   bool tell(std::string text, PageTone tone) const {
     editor.notice = {std::move(text), tone};
     return true;
+  }
+  /// In place of what it was asked for.
+  bool says_why_not() const {
+    auto* message = std::get_if<owner::Message>(&result);
+    return message && tell(message->message, PageTone::Warning);
   }
   bool changed(EditorPage page) const {
     push_page(editor, std::move(page));
