@@ -35,9 +35,9 @@ Result<platform::TlsIdentity> open_identity(const std::string& path) {
 }  // namespace
 
 struct Gateway::State {
-  State(Options options, platform::TlsIdentity identity, GuestBook guests, OwnerSettings settings,
-        platform::Listener listener, Wake stop)
-      : house(std::move(options), std::move(identity), std::move(guests), std::move(settings)),
+  State(Options options, platform::TlsIdentity identity, GuestBook guests,
+        headless::owner::ServerPrefs prefs, platform::Listener listener, Wake stop)
+      : house(std::move(options), std::move(identity), std::move(guests), std::move(prefs)),
         listener(std::move(listener)),
         stop(std::move(stop)) {}
   ~State();
@@ -122,11 +122,10 @@ Result<std::unique_ptr<Gateway>> Gateway::start(Options options) {
   auto identity = TRY(open_identity(options.folder + "/identity.pem"));
   std::string fingerprint = TRY(platform::certificate_fingerprint(identity.pem));
   GuestBook guests = TRY(GuestBook::open(options.folder + "/devices.json"));
-  OwnerSettings settings = TRY(read_owner_settings(options));
+  headless::owner::ServerPrefs prefs = TRY(read_server_prefs(options));
   auto listener = TRY(platform::network().listen({.ip = {127, 0, 0, 1}, .port = options.port}));
-  auto state =
-      std::make_unique<State>(std::move(options), std::move(identity), std::move(guests),
-                              std::move(settings), std::move(listener), TRY(Wake::create()));
+  auto state = std::make_unique<State>(std::move(options), std::move(identity), std::move(guests),
+                                       std::move(prefs), std::move(listener), TRY(Wake::create()));
   state->fingerprint = std::move(fingerprint);
   state->desk.emplace(
       TRY(OwnerDesk::open(state->house, TRY(state->listener.address()).port, state->fingerprint)));

@@ -45,6 +45,8 @@ struct Options {
   std::vector<Machine> machines;
   /// Whether clients may read files.
   bool allows_files = true;
+  /// Whether panes have captions, though no language model writes them (captions.h).
+  bool has_captions = false;
   /// Where its owner's requests arrive; empty: nowhere.
   std::string control_socket;
   /// The newest version of them that it understands.

@@ -39,7 +39,8 @@ struct GatewayTest : testing::Test {
     gateway = Gateway::start({.folder = home / "gateway",
                               .port = port,
                               .instance = "one",
-                              .machines = {{"Second", "two", 3}}})
+                              .machines = {{"Second", "two", 3}},
+                              .has_captions = true})
                   .value();
     port = gateway->address().port;
   }
@@ -62,7 +63,9 @@ TEST_F(GatewayTest, ADeviceIsLetInOnceAndComesBackWithItsKey) {
   EXPECT_EQ(device.link().error().text, "Corvel gateway refused access")
       << "with a used invitation";
 
-  EXPECT_FALSE(testing::read_file(home / "gateway/devices.json").contains(key));
+  const std::string devices = testing::read_file(home / "gateway/devices.json");
+  EXPECT_FALSE(devices.contains(key));
+  EXPECT_TRUE(devices.contains(R"("count":1)")) << "its visits are remembered";
   device.access.token = key;
   start();
   EXPECT_EQ(instance_behind(device.link()), "one") << "after a restart";

@@ -50,6 +50,7 @@ class GuestBook {
   base::Result<std::string> issue_key(const AskedDevice& device, bool is_full, bool may_read);
   /// Keeps what was changed about a guest. What the owner has seen of it is then out of date.
   base::Result<> keep(Guest& guest);
+  base::Result<> save() const;
   /// False where there is none with this id.
   base::Result<bool> remove(std::string_view device_id);
   /// Nobody may come in any more.
@@ -57,7 +58,6 @@ class GuestBook {
 
  private:
   explicit GuestBook(std::string path) : path_(std::move(path)) {}
-  base::Result<> save() const;
 
   std::string path_;
   std::vector<Guest> guests_;

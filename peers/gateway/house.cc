@@ -25,16 +25,4 @@ void House::cut_off(std::string_view device_id) {
   }
 }
 
-const json::Record& describe(json::For<OwnerSettings>) {
-  static constexpr json::Field fields[] = {
-      json::required<&OwnerSettings::machines>("machines"),
-      json::required<&OwnerSettings::machines_with_mux>("machines_with_mux"),
-      json::required<&OwnerSettings::policy>("policy"),
-      json::required<&OwnerSettings::has_key>("has_key"),
-      json::required<&OwnerSettings::prefs>("prefs"),
-  };
-  static constexpr json::Record record{"struct OwnerSettings", json::Unknown::Refused, fields};
-  return record;
-}
-
 }  // namespace gateway

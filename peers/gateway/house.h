@@ -6,7 +6,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 
 #include "headless/records/owner_state.h"
@@ -51,17 +50,6 @@ struct Visitor {
   std::optional<Verdict> verdict;
 };
 
-/// Kept in a file, as the devices are.
-struct OwnerSettings {
-  std::vector<headless::owner::Machine> machines;
-  /// Those with a brain.
-  std::set<std::string> machines_with_mux;
-  headless::owner::Policy policy;
-  bool has_key = false;
-  headless::owner::ServerPrefs prefs;
-};
-const json::Record& describe(json::For<OwnerSettings>);
-
 /// The invitation that the owner shows to everybody. The generation names its latest change.
 struct SharedInvitation {
   std::string generation;
@@ -70,11 +58,12 @@ struct SharedInvitation {
 };
 
 struct House {
-  House(Options options, platform::TlsIdentity identity, GuestBook guests, OwnerSettings settings)
+  House(Options options, platform::TlsIdentity identity, GuestBook guests,
+        headless::owner::ServerPrefs prefs)
       : options(std::move(options)),
         identity(std::move(identity)),
         guests(std::move(guests)),
-        settings(std::move(settings)) {}
+        prefs(std::move(prefs)) {}
 
   const Options options;
   const platform::TlsIdentity identity;
@@ -90,7 +79,8 @@ struct House {
 
   GuestBook guests;
   std::list<std::shared_ptr<Visitor>> visitors;
-  OwnerSettings settings;
+  /// Kept in a file, as the devices are.
+  headless::owner::ServerPrefs prefs;
   SharedInvitation invitation;
   /// Grows with each change that somebody makes here.
   uint64_t revision = 1;

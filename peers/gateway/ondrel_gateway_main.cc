@@ -1,8 +1,9 @@
 // ondrel-gateway [--port PORT] [--instance NAME] [--machine NAME=INSTANCE]... [--no-files]
-//                [--folder FOLDER] [--owner VERSION] [--control SOCKET]
+//                [--captions] [--folder FOLDER] [--owner VERSION] [--control SOCKET]
 //
 // Lets paired clients through to the brains of this machine, until its standard input ends. Started
-// again with the same port and folder it is the same gateway. Its orders, one a line:
+// again with the same port and folder it is the same gateway. With --captions it says what goes on
+// in each pane, as a language model would. Its orders, one a line:
 //
 //   invite          prints an invitation for one device
 //   invite owner    the same as the owner's, issued over SSH
@@ -85,6 +86,7 @@ std::optional<Arguments> read_arguments(std::span<char*> given) {
     bool value;
   };
   const Flag flags[] = {{"--no-files", options.allows_files, false},
+                        {"--captions", options.has_captions, true},
                         {"run", arguments.is_service, true},
                         {"--auto-start-mux", arguments.starts_mux, true}};
   for (size_t i = 0; i < given.size(); ++i) {
@@ -205,8 +207,8 @@ int main(int argc, char** argv) {
     fmt::print(
         stderr,
         "usage: ondrel-gateway [--port PORT] [--instance NAME] [--machine NAME=INSTANCE]...\n"
-        "                      [--no-files] [--folder FOLDER] [--owner VERSION] [--control "
-        "SOCKET]\n"
+        "                      [--no-files] [--captions] [--folder FOLDER] [--owner VERSION]\n"
+        "                      [--control SOCKET]\n"
         "       ondrel-gateway owner | --corvel-capabilities\n");
     return 2;
   }

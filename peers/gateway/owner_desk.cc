@@ -7,10 +7,10 @@
 #include "headless/records/invitation.h"
 #include "headless/records/owner_request.h"
 #include "headless/records/setting_group.h"
-#include "peers/gateway/catalog.h"
 #include "peers/server/version.h"
 #include "platform/os/atomic_write.h"
 #include "platform/os/disk.h"
+#include "platform/os/environment.h"
 #include "platform/os/random.h"
 
 namespace gateway {
@@ -24,8 +24,7 @@ namespace {
 /// None: refused.
 using Outcome = std::optional<owner::OutcomeV3>;
 
-constexpr std::string_view archive_digest =
-    "9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08";
+constexpr char no_captions[] = "AI-подписей этот сервер не пишет";
 
 /// The version of the brain that runs here; none where none does.
 std::optional<std::string> find_mux(const std::string& instance) {
@@ -38,13 +37,19 @@ std::optional<std::string> find_mux(const std::string& instance) {
   return hello ? hello->mux_version : "";
 }
 
-/// What every machine shows.
-const headless::HostKey machine_key{
-    "ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIFAvxq2BwLnj6EGLzhcxOt8B3uOjlRkTVUCX0mnXwOju",
-    "SHA256:KwoigZE0vDOJgG310kKELeClX/ZXQ3rX8BpYSonRU2c"};
-
 std::string settings_path(const Options& options) {
   return options.folder + "/owner.json";
+}
+
+/// What the file has. Those of older gateways have more, for which there is no use.
+struct OwnerSettings {
+  owner::ServerPrefs prefs;
+};
+
+const json::Record& describe(json::For<OwnerSettings>) {
+  static constexpr json::Field fields[] = {json::required<&OwnerSettings::prefs>("prefs")};
+  static constexpr json::Record record{"struct OwnerSettings", json::Unknown::Ignored, fields};
+  return record;
 }
 
 uint64_t seconds_until(base::Instant end) {
@@ -61,44 +66,31 @@ owner::Ask ask_of(const Visitor& visitor) {
           .guard = "ask-" + std::to_string(asks.number)};
 }
 
-/// One parameter of each kind.
-std::vector<owner::Setting> list_settings(const OwnerSettings& settings, uint16_t port) {
-  const std::string form = "Применение в указанной форме без перезапуска";
+std::vector<owner::Setting> list_settings(const owner::ServerPrefs& prefs, uint16_t port) {
   const std::string once = "Разовое действие: ";
-  auto count = [](const auto& list) { return std::to_string(list.size()); };
   return {
-      {"Имя в приглашении", settings.prefs.display_name, "owner.json", form},
-      {"Адрес приглашения", settings.prefs.invite_host, "owner.json", form},
+      {"Адрес приглашения", prefs.invite_host, "owner.json",
+       "Применение в указанной форме без перезапуска"},
       {"--port", std::to_string(port), "команда запуска",
        "Параметр запуска, не живая запись: за запуск отвечает владелец установки"},
-      {"Подписи панелей", settings.policy.enabled ? "включены" : "выключены", "owner.json",
-       "Headless → AI-подписи. " + form},
-      {"Машины за шлюзом", count(settings.machines), "owner.json", once + "Headless → SSH-машины"},
       {"Новое устройство", "", "", once + "Headless → Сопряжение и устройства"},
       {"Доступ этой Corvel", "", "", once + "профиль SSH владельца → подключить эту Corvel"},
-      {"Проверка обновлений", "silent", "ONDREL_UPDATE_MODE",
+      {"Проверка обновлений", platform::environment_variable("ONDREL_UPDATE_MODE").value_or("off"),
+       "ONDREL_UPDATE_MODE",
        "Только проверенная операция по SSH: профиль SSH владельца → Служба, доставка и обновления"},
       {"Закрытая идентичность TLS", "identity.pem", "каталог шлюза",
        "Защищено: редактора или записи из Corvel нет"},
       {"Открытые панели", "", "mux", "Сессии → выбранная машина"},
-      {"Строк истории на панель", "50000", "mux", "на стороне владельца конкретного mux"},
-      {"pair --json", "", "", "локальный CLI. Вывод или поведение CLI"},
   };
 }
 
 }  // namespace
 
-Result<OwnerSettings> read_owner_settings(const Options& options) {
+Result<owner::ServerPrefs> read_server_prefs(const Options& options) {
   auto text = platform::read_file(settings_path(options));
-  if (text) return json::from_text<OwnerSettings>(*text);
-  if (text.error().kind != base::ErrorKind::NotFound)
-    return std::unexpected(std::move(text).error());
-  OwnerSettings settings{.policy = owner::first_policy()};
-  settings.policy.enabled = true;
-  settings.policy.places = {"local"};
-  for (const Machine& machine : options.machines)
-    settings.policy.places.push_back(machine.instance);
-  return settings;
+  if (text) return TRY(json::from_text<OwnerSettings>(*text)).prefs;
+  if (text.error().kind == base::ErrorKind::NotFound) return owner::ServerPrefs();
+  return std::unexpected(std::move(text).error());
 }
 
 Result<OwnerDesk> OwnerDesk::open(House& house, uint16_t port, std::string fingerprint) {
@@ -111,7 +103,7 @@ Result<OwnerDesk> OwnerDesk::open(House& house, uint16_t port, std::string finge
 /// Carries out one action, with the house's lock.
 class OwnerDesk::Work {
  public:
-  Work(const OwnerDesk& desk, std::unique_lock<std::mutex>& held) : desk_(desk), held_(held) {}
+  explicit Work(const OwnerDesk& desk) : desk_(desk) {}
 
   Outcome operator()(const owner::ReadSnapshot&) { return owner::Done(); }
 
@@ -131,7 +123,7 @@ class OwnerDesk::Work {
       return std::nullopt;
     for (const Guest& guest : house_.guests.guests()) house_.cut_off(guest.info.device.id);
     if (!house_.guests.clear()) return std::nullopt;
-    return invite(asked.host, house_.settings.prefs.default_invite_ttl);
+    return invite(asked.host, house_.prefs.default_invite_ttl);
   }
   Outcome operator()(const access::Decide& asked) {
     for (const auto& visitor : house_.visitors) {
@@ -177,70 +169,23 @@ class OwnerDesk::Work {
     return change(asked.patch.device, asked.patch);
   }
 
-  // ---- Machines ----
+  // ---- The rest ----
 
-  Outcome operator()(const owner::Discover& asked) {
-    return owner::MachineKey{asked.target, machine_key};
-  }
-  Outcome operator()(const owner::Trust& asked) {
-    auto id = platform::random_hex(8);
-    if (!id || asked.key != machine_key) return std::nullopt;
-    if (asked.replace && !remove_machine(*asked.replace)) return std::nullopt;
-    house_.settings.machines.push_back(
-        {.id = *std::move(id), .revision = 1, .target = asked.target, .key = asked.key});
-    return changed();
-  }
-  Outcome operator()(const owner::RenameMachine& asked) {
-    return change_machine(asked.id, [&](owner::Machine& found) { found.target.name = asked.name; });
-  }
-  Outcome operator()(const owner::EnableMachine& asked) {
-    return change_machine(asked.id, [&](owner::Machine& found) { found.enabled = asked.enabled; });
-  }
-  Outcome operator()(const owner::RemoveMachine& asked) {
-    return remove_machine(asked.id) ? changed() : std::nullopt;
-  }
-  Outcome operator()(const owner::InspectMachine& asked) {
-    owner::Machine* machine = find_machine(asked.id);
-    if (!machine) return std::nullopt;
-    return owner::Inspected{inspect(*machine)};
-  }
-  Outcome operator()(const owner::PlanInstall& asked) {
-    owner::Machine* machine = find_machine(asked.id);
-    if (!machine) return std::nullopt;
-    owner::Inspection inspection = inspect(*machine);
-    if (inspection.version) return owner::Message{"На машине уже есть mux " + *inspection.version};
-    return owner::Planned{plan(*machine)};
-  }
-  Outcome operator()(const owner::Install& asked) {
-    owner::Machine* machine = find_machine(asked.plan.route.id);
-    if (!machine || asked.plan != plan(*machine)) return std::nullopt;
-    house_.settings.machines_with_mux.insert(machine->id);
-    return changed();
-  }
-
-  // ---- Captions and the rest ----
-
-  Outcome operator()(const owner::SetCaptions& asked) {
-    house_.settings.policy = asked.policy;
-    // A key's text has no use here, so nobody keeps it.
-    if (asked.key) house_.settings.has_key = !asked.key->empty();
-    return changed();
-  }
-  Outcome operator()(const owner::TestModel&) {
-    return owner::Message{house_.settings.policy.model + " отвечает"};
-  }
   Outcome operator()(const owner::SetServerPrefs& asked) {
-    house_.settings.prefs = asked.prefs;
+    const std::string text = json::to_text(OwnerSettings{asked.prefs});
+    if (!platform::write_atomic(settings_path(house_.options), text)) return std::nullopt;
+    house_.prefs = asked.prefs;
     return changed();
   }
-  Outcome operator()(const owner::ListPanes& asked) {
-    owner::Policy policy = house_.settings.policy;
-    held_.unlock();  // the brain may let us wait
-    auto panes = list_panes(house_.options, policy, asked.place);
-    held_.lock();
-    if (!panes) return std::nullopt;
-    return owner::Panes{asked.place, *std::move(panes)};
+  Outcome operator()(const owner::SetCaptions&) { return owner::Message{no_captions}; }
+  Outcome operator()(const owner::TestModel&) { return owner::Message{no_captions}; }
+  Outcome operator()(const owner::ListPanes&) { return owner::Message{no_captions}; }
+  Outcome operator()(const owner::Discover&) {
+    return owner::Message{
+        "Этот сервер не подключается к другим машинам. Добавьте машину в список серверов Corvel."};
   }
+  /// About a machine, and there is none.
+  Outcome operator()(const auto&) { return std::nullopt; }
 
   // ---- Only in version 1 ----
 
@@ -265,9 +210,7 @@ class OwnerDesk::Work {
  private:
   Outcome changed(owner::OutcomeV3 outcome = owner::Done()) {
     ++house_.revision;
-    auto kept =
-        platform::write_atomic(settings_path(house_.options), json::to_text(house_.settings));
-    return kept ? Outcome(std::move(outcome)) : std::nullopt;
+    return outcome;
   }
 
   /// The device, if it is as the owner has seen it.
@@ -314,39 +257,8 @@ class OwnerDesk::Work {
     return changed(owner::Invitation{json::to_text(payload)});
   }
 
-  owner::Machine* find_machine(const std::string& id) {
-    auto found = std::ranges::find(house_.settings.machines, id, &owner::Machine::id);
-    return found == house_.settings.machines.end() ? nullptr : &*found;
-  }
-  Outcome change_machine(const std::string& id, const auto& change) {
-    owner::Machine* machine = find_machine(id);
-    if (!machine) return std::nullopt;
-    change(*machine);
-    ++machine->revision;
-    return changed();
-  }
-  bool remove_machine(const std::string& id) {
-    house_.settings.machines_with_mux.erase(id);
-    return std::erase_if(house_.settings.machines,
-                         [&](const owner::Machine& machine) { return machine.id == id; }) > 0;
-  }
-  owner::Inspection inspect(const owner::Machine& machine) const {
-    owner::Inspection found{.uid = "1000",
-                            .arch = "x86_64",
-                            .path = "/home/" + machine.target.user + "/.local/bin/ondrel-mux"};
-    if (house_.settings.machines_with_mux.contains(machine.id)) found.version = server::version();
-    return found;
-  }
-  owner::InstallPlan plan(const owner::Machine& machine) const {
-    return {{machine.id, machine.revision},
-            inspect(machine),
-            server::version(),
-            std::string(archive_digest)};
-  }
-
   const OwnerDesk& desk_;
   House& house_ = desk_.house_;
-  std::unique_lock<std::mutex>& held_;
 };
 
 // ---- What is answered ----
@@ -377,7 +289,6 @@ owner::SnapshotV3 OwnerDesk::snapshot(const RunningMux& mux) const {
 
   const SharedInvitation& shared = house_.invitation;
   const uint64_t seconds_left = shared.token.empty() ? 0 : seconds_until(shared.end);
-  const OwnerSettings& settings = house_.settings;
   owner::SnapshotV3 state{
       .server = std::move(server),
       .revision = house_.revision,
@@ -385,12 +296,10 @@ owner::SnapshotV3 OwnerDesk::snapshot(const RunningMux& mux) const {
       .pairing = {.generation = shared.generation,
                   .seconds_left = seconds_left,
                   .spent = seconds_left > 0 && !house_.guests.find_invitation(shared.token)},
-      .machines = settings.machines,
-      .policy = settings.policy,
-      .has_key = settings.has_key,
-      .model_health = settings.policy.enabled ? "готова" : "",
-      .prefs = settings.prefs};
-  for (owner::Setting& setting : list_settings(settings, port_))
+      .policy = owner::first_policy(),
+      .model_health = no_captions,
+      .prefs = house_.prefs};
+  for (owner::Setting& setting : list_settings(house_.prefs, port_))
     state.settings.push_back(upgrade_setting(std::move(setting)));
   return state;
 }
@@ -433,7 +342,7 @@ std::optional<std::string> OwnerDesk::answer_new(std::string_view text,
                                                  const RunningMux& mux) const {
   auto request = json::from_text<owner::OwnerRequest>(text);
   if (!request) return std::nullopt;
-  std::unique_lock held(house_.lock);
+  std::lock_guard held(house_.lock);
   owner::SnapshotV3 before = snapshot(mux);
   const bool is_look = std::holds_alternative<owner::ReadSnapshot>(request->action);
   if (request->instance != before.server.instance) return std::nullopt;
@@ -442,7 +351,7 @@ std::optional<std::string> OwnerDesk::answer_new(std::string_view text,
   if (!is_look) house_.last_input = base::Instant::clock::now();
   if (request->version == 2 && is_only_in_version_3(request->action)) return std::nullopt;
 
-  Work work(*this, held);
+  Work work(*this);
   Outcome outcome = std::visit(work, request->action);
   if (!outcome) return std::nullopt;
   owner::SnapshotV3 state = is_look ? std::move(before) : snapshot(mux);
@@ -454,13 +363,13 @@ std::optional<std::string> OwnerDesk::answer_old(std::string_view text,
                                                  const RunningMux& mux) const {
   auto request = json::from_text<owner::OwnerRequestV1>(text);
   if (!request) return std::nullopt;
-  std::unique_lock held(house_.lock);
+  std::lock_guard held(house_.lock);
   const bool is_look = std::holds_alternative<owner::ReadSnapshot>(request->action);
   if (request->instance != snapshot(mux).server.instance) return std::nullopt;
   if (!is_look && request->boot != boot_) return std::nullopt;
   if (!is_look) house_.last_input = base::Instant::clock::now();
 
-  Work work(*this, held);
+  Work work(*this);
   owner::ResponseV1 reply{.version = 1};
   struct Carry {
     Work& work;

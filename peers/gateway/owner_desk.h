@@ -1,6 +1,6 @@
-// Answers a gateway's owner: who may connect, the shared invitation, captions, machines. What the
-// owner sets is kept beside the gateway's keys. There are no machines behind this gateway and there
-// is no language model; it answers as if there were.
+// Answers a gateway's owner: who may connect, the shared invitation, what new ones begin with.
+// Other gateways also lead to machines over SSH and have captions written by a language model. Who
+// asks for these here is told that there are none.
 #pragma once
 #include <optional>
 #include <string>
@@ -11,7 +11,7 @@
 namespace gateway {
 
 /// As they were kept, or those of a new gateway.
-base::Result<OwnerSettings> read_owner_settings(const Options& options);
+base::Result<headless::owner::ServerPrefs> read_server_prefs(const Options& options);
 
 /// Any thread may ask.
 class OwnerDesk {

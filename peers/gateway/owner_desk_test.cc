@@ -30,6 +30,7 @@ struct OwnerTest : testing::Test {
     gateway.reset();
     gateway = Gateway::start({.folder = home / "gateway",
                               .instance = "main",
+                              .machines = {{"Second", "two"}},
                               .control_socket = home / "run/control.sock"})
                   .value();
     ask(owner::ReadSnapshot());
@@ -107,6 +108,13 @@ TEST_F(OwnerTest, ADeviceComesWithTheSharedInvitationAndStaysAsLongAsTheOwnerWan
   ASSERT_TRUE(link) << link.error().text;
   EXPECT_TRUE(link->allows_files);
 
+  ASSERT_TRUE(ask(owner::Access{owner::access::Rights{laptop().device, false}}));
+  auto place = open_gateway_place(device.address, device.access, {"two", 1}, nullptr);
+  EXPECT_EQ(place.error().text, "Corvel gateway refused access") << "whatever a client makes of it";
+  ASSERT_TRUE(ask(owner::Access{owner::access::Rights{laptop().device, true}}));
+  link = device.link();
+  ASSERT_TRUE(link) << link.error().text;
+
   std::array<char, 4096> buffer;
   ASSERT_TRUE(ask(owner::Access{owner::access::Expiry{laptop().device, 0}}));
   while (link->transport->read(buffer)) continue;  // until it is cut off
@@ -119,49 +127,21 @@ TEST_F(OwnerTest, ADeviceComesWithTheSharedInvitationAndStaysAsLongAsTheOwnerWan
   EXPECT_TRUE(reply.snapshot.devices.empty());
 }
 
-TEST_F(OwnerTest, WhatTheOwnerChangesHoldsUpdatesOff) {
-  const base::Instant start = gateway->last_input();
+TEST_F(OwnerTest, WhatTheOwnerChangesIsKeptAndHoldsUpdatesOff) {
+  const base::Instant before = gateway->last_input();
   ASSERT_TRUE(ask(owner::ReadSnapshot()));
-  EXPECT_EQ(gateway->last_input(), start);
-  ASSERT_TRUE(ask(owner::SetServerPrefs{}));
-  EXPECT_GT(gateway->last_input(), start);
-}
-
-TEST_F(OwnerTest, AMachineIsTrustedAndGetsABrain) {
-  owner::Target target{"Build", "build.test", "ci", 22, "main", ""};
-  const uint64_t revision = reply.snapshot.revision;
-  ASSERT_TRUE(ask(owner::Discover{target}));
-  EXPECT_EQ(result<owner::MachineKey>().target, target);
-  ASSERT_TRUE(ask(owner::Trust{target, result<owner::MachineKey>().key, {}}));
-  EXPECT_EQ(reply.snapshot.revision, revision + 1) << "only the second was a change";
-  const std::string id = reply.snapshot.machines.at(0).id;
-  EXPECT_FALSE(reply.snapshot.machines[0].enabled);
-  ASSERT_TRUE(ask(owner::EnableMachine{id, true}));
-  ASSERT_TRUE(ask(owner::InspectMachine{id}));
-  EXPECT_FALSE(result<owner::Inspected>().status.version);
-  ASSERT_TRUE(ask(owner::PlanInstall{id}));
-  ASSERT_TRUE(ask(owner::Install{result<owner::Planned>().plan}));
-  ASSERT_TRUE(ask(owner::InspectMachine{id}));
-  EXPECT_TRUE(result<owner::Inspected>().status.version);
-
-  const std::string boot = reply.snapshot.server.boot;
+  EXPECT_EQ(gateway->last_input(), before);
+  ASSERT_TRUE(ask(owner::SetServerPrefs{{.invite_host = "headless.test"}}));
+  EXPECT_GT(gateway->last_input(), before);
   start();
-  EXPECT_EQ(reply.snapshot.machines.at(0).target, target) << "after a restart";
-  EXPECT_NE(reply.snapshot.server.boot, boot);
+  EXPECT_EQ(reply.snapshot.prefs.invite_host, "headless.test");
 }
 
-TEST_F(OwnerTest, PanesAreListedAndTheModelAnswers) {
-  EXPECT_FALSE(ask(owner::ListPanes{"local"})) << "there is no brain";
-  RunningBrain brain("main");
-  ASSERT_TRUE(ask(owner::ListPanes{"local"}));
-  EXPECT_TRUE(result<owner::Panes>().panes.empty());
-  owner::Policy policy = reply.snapshot.policy;
-  policy.model = "small";
-  ASSERT_TRUE(ask(owner::SetCaptions{policy, "secret"}));
-  EXPECT_TRUE(reply.snapshot.has_key);
-  EXPECT_FALSE(testing::read_file(home / "gateway/owner.json").contains("secret"));
-  ASSERT_TRUE(ask(owner::TestModel()));
-  EXPECT_EQ(result<owner::Message>().message, "small отвечает");
+TEST_F(OwnerTest, WhoAsksForWhatTheServerDoesNotHaveIsToldSo) {
+  ASSERT_TRUE(ask(owner::Discover{{"Build", "build.test", "ci", 22, "main", ""}}));
+  EXPECT_TRUE(result<owner::Message>().message.contains("не подключается к другим машинам"));
+  ASSERT_TRUE(ask(owner::SetCaptions{reply.snapshot.policy, "secret"}));
+  EXPECT_EQ(result<owner::Message>().message, reply.snapshot.model_health);
 }
 
 }  // namespace

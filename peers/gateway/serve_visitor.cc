@@ -65,6 +65,8 @@ class Conversation {
   void note_arrival();
   /// What the device may do here, as every greeting tells it.
   json::Object with_access(json::Object greeting);
+  /// Others may only look, whatever their client asks for.
+  bool may_type();
 
   House& house_;
   Visitor& visitor_;
@@ -145,6 +147,7 @@ void Conversation::note_arrival() {
   if (info.first == 0) info.first = info.last;
   ++info.count;
   info.address = visitor_.address;
+  (void)house_.guests.save();  // where that fails, only this visit is forgotten
 }
 
 json::Object Conversation::with_access(json::Object greeting) {
@@ -154,6 +157,12 @@ json::Object Conversation::with_access(json::Object greeting) {
   greeting.push_back({"rights", device.rights});
   greeting.push_back({"files", house_.options.allows_files ? device.files : "none"});
   return greeting;
+}
+
+bool Conversation::may_type() {
+  std::lock_guard held(house_.lock);
+  const Guest* guest = house_.guests.find(visitor_.device_id);
+  return guest && guest->info.device.rights == "full";
 }
 
 // ---- The three protocols ----
@@ -187,10 +196,7 @@ Result<> Conversation::serve_places() {
 }
 
 Result<> Conversation::send_catalog() {
-  std::unique_lock held(house_.lock);
-  headless::owner::Policy policy = house_.settings.policy;
-  held.unlock();
-  std::string text = json::to_text(make_catalog(house_.options, policy));
+  std::string text = json::to_text(make_catalog(house_.options));
   TRY(say(json::Object{{"t", "catalog"}, {"bytes", text.size()}}));
   for (size_t begin = 0; begin < text.size(); begin += catalog_piece) {
     TRY(socket_.send(WebSocket::Binary, std::string_view(text).substr(begin, catalog_piece),
@@ -201,6 +207,7 @@ Result<> Conversation::send_catalog() {
 
 Result<> Conversation::join(const std::string& instance, const json::Value& ready,
                             const json::Value& missing) {
+  if (!may_type()) return refuse();
   auto brain = headless::connect_local_mux(instance);
   if (!brain) return say(missing);
   TRY(say(ready));
@@ -210,7 +217,7 @@ Result<> Conversation::join(const std::string& instance, const json::Value& read
 
 Result<> Conversation::serve_image() {
   auto offer = TRY(json::from_value<ImageOffer>(TRY(receive())));
-  if (!recognise(offer.token)) return refuse();
+  if (!recognise(offer.token) || !may_type()) return refuse();
   std::unique_lock held(house_.lock);
   bool is_granted = std::ranges::any_of(house_.visitors, [&](const auto& other) {
     return other->device_id == visitor_.device_id && other->image_grant == offer.binding;

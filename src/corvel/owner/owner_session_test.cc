@@ -228,14 +228,12 @@ struct RealOwner : testing::Test {
   void await_relay() {
     while (server->run("pgrep -fx '.*ondrel-gateway owner' || true").empty()) continue;
   }
-  std::string enable_captions(const OpenedOwner& opened) {
-    owner::Policy policy = opened.reply.snapshot.policy;
-    policy.scroll = true;
+  std::string rename_server(const OpenedOwner& opened) {
     auto reply = run_owner_request(opened.session, config.path(),
                                    {.instance = "main",
                                     .boot = opened.session.boot,
                                     .revision = opened.reply.snapshot.revision,
-                                    .action = owner::SetCaptions{policy, "secret"}},
+                                    .action = owner::SetServerPrefs{{.display_name = "Build"}}},
                                    {});
     return text_of(reply);
   }
@@ -258,16 +256,16 @@ TEST_F(RealOwner, IsAnsweredByTheGatewayThatRuns) {
   auto opened = open();
   ASSERT_TRUE(opened) << opened.error().text;
   EXPECT_EQ(opened->session.protocol, OwnerProtocol::V3);
-  EXPECT_EQ(enable_captions(*opened), "fine");
-  EXPECT_EQ(enable_captions(*opened), unknown) << "the state has moved on";
+  EXPECT_EQ(rename_server(*opened), "fine");
+  EXPECT_EQ(rename_server(*opened), unknown) << "the state has moved on";
   auto again = open();
-  EXPECT_TRUE(again->reply.snapshot.policy.scroll);
+  EXPECT_EQ(again->reply.snapshot.prefs.display_name, "Build");
 
   server->signal_gateway("KILL");
   EXPECT_EQ(text_of(open()), not_confirmed(1));
   EXPECT_EQ(run_probe_op(run, target, {})->running, false);
   server->start_gateway("--owner 2");
-  EXPECT_EQ(enable_captions(*again), unknown) << "another run of the gateway";
+  EXPECT_EQ(rename_server(*again), unknown) << "another run of the gateway";
   EXPECT_EQ(open()->session.protocol, OwnerProtocol::V2);
 }
 
@@ -278,10 +276,10 @@ TEST_F(RealOwner, LearnsNothingOfAChangeWhenTheGatewayDies) {
     await_relay();
     server->signal_gateway("KILL");
   });
-  EXPECT_EQ(enable_captions(opened), unknown);
+  EXPECT_EQ(rename_server(opened), unknown);
   killer.join();
   server->start_gateway();
-  EXPECT_FALSE(open()->reply.snapshot.policy.scroll) << "it was sent again";
+  EXPECT_EQ(open()->reply.snapshot.prefs.display_name, "") << "it was sent again";
 }
 
 TEST_F(RealOwner, IsCalledOffAtOnce) {
