@@ -55,6 +55,8 @@ struct PendingKey {
     Read,
     NotWanted,  // only waits for those before it
   } state;
+  /// In place of a key: what the pointer did.
+  LateMessage pointer = {};
 };
 
 struct InputMethod {
@@ -136,16 +138,17 @@ void text_finished(XWindow window, std::string text) {
 }
 
 /// The window may have closed meanwhile.
-void give_to_window(const XKeyEvent& key) {
-  if (find_native(key.window)) key_event(key);
+void give_to_window(PendingKey key) {
+  if (key.pointer) return queue().add(std::move(key.pointer));
+  if (find_native(key.event.window)) key_event(key.event);
 }
 
 /// The input method is done with the first ones.
 void end_keys(size_t count) {
   for (auto& keys = method->keys; count > 0; --count) {
-    const PendingKey key = keys.front();
+    PendingKey key = std::move(keys.front());
     keys.pop_front();
-    if (key.state == PendingKey::NotWanted) give_to_window(key.event);
+    if (key.state == PendingKey::NotWanted) give_to_window(std::move(key));
   }
 }
 
@@ -187,7 +190,7 @@ void hear(InputMethodNews news) {
 void end_method() {
   if (!method) return;
   const auto contexts = std::move(method->contexts);
-  const auto keys = std::move(method->keys);
+  auto keys = std::move(method->keys);
   ask(method->link.window(), selection);
   method.reset();
   for (const auto& [native, context] : contexts) {
@@ -195,8 +198,8 @@ void end_method() {
     tell(native, WM_IME_COMPOSITION, 0);
     tell(native, WM_IME_ENDCOMPOSITION, 0);
   }
-  for (const PendingKey& key : keys) {
-    if (key.state != PendingKey::Read) give_to_window(key.event);
+  for (PendingKey& key : keys) {
+    if (key.state != PendingKey::Read) give_to_window(std::move(key));
   }
 }
 
@@ -312,6 +315,11 @@ bool give_to_input_method(const XKeyEvent& key) {
   // It may open its list of words, and wants to know where.
   if (key.type == KeyPress && context->shows_itself) tell(key.window, WM_IME_STARTCOMPOSITION, 0);
   return true;
+}
+
+void add_behind_keys(LateMessage message) {
+  if (!method || method->keys.empty()) return queue().add(std::move(message));
+  method->keys.push_back({{}, PendingKey::NotWanted, std::move(message)});
 }
 
 // ---- Calls ----

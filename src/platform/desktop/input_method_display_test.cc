@@ -196,6 +196,12 @@ struct Server {
     std::ranges::copy(bytes, data.b);
     say("_XIM_PROTOCOL", data, 8);
   }
+  /// Of the keys from all windows.
+  void ask_for_presses() {
+    say({37, 0, 3, 0, 1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0});
+    say({45, 0, 0, 0});
+    say({51, 0, 1, 0, 1, 0, 1, 0});
+  }
   /// Gives back the next key.
   void return_key() {
     XClientMessageEvent message;
@@ -223,9 +229,7 @@ TEST(InputMethod, WantsOnlyPresses) {
   TestWindow window;
   ASSERT_TRUE(window.wait_for_keyboard());
   Server server;
-  server.say({37, 0, 3, 0, 1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0});  // from all windows
-  server.say({45, 0, 0, 0});
-  server.say({51, 0, 1, 0, 1, 0, 1, 0});
+  server.ask_for_presses();
   ASSERT_TRUE(wait_for_context(window));
   window.seen.clear();
   for (int i = 0; i < 2; ++i) {
@@ -241,6 +245,27 @@ TEST(InputMethod, WantsOnlyPresses) {
   const std::vector<std::pair<UINT, bool>> expected{
       {WM_KEYDOWN, false}, {WM_KEYUP, true}, {WM_KEYDOWN, false}, {WM_KEYUP, true}};
   EXPECT_EQ(keys, expected);
+}
+
+TEST(InputMethod, HasClicksWaitForTheKeysBeforeThem) {
+  TestWindow window;
+  ASSERT_TRUE(window.wait_for_keyboard());
+  std::optional<Server> server(std::in_place);
+  server->ask_for_presses();
+  ASSERT_TRUE(wait_for_context(window));
+  for (bool dies : {false, true}) {
+    window.seen.clear();
+    run("xdotool", {"mousemove", "200", "200", "key", "38", "click", "1"});
+    settle();
+    dies ? server.reset() : server->return_key();
+    ASSERT_TRUE(wait([&] { return window.got(WM_KEYUP) && window.got(WM_LBUTTONUP); }));
+    const std::vector<UINT> expected{WM_KEYDOWN, WM_KEYUP, WM_LBUTTONDOWN, WM_LBUTTONUP};
+    std::vector<UINT> order;
+    for (const MSG& message : window.seen) {
+      if (std::ranges::count(expected, message.message)) order.push_back(message.message);
+    }
+    EXPECT_EQ(order, expected);
+  }
 }
 
 TEST(InputMethod, TalksWithoutEnd) {

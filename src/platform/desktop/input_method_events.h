@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "base/channel.h"
+#include "platform/desktop/queue.h"
 #include "platform/desktop/x11.h"
 
 namespace platform {
@@ -23,6 +24,9 @@ void set_input_context_focus(XWindow window, bool focused);
 void forget_input_context(XWindow window);
 /// True when the key is the input method's now. It comes again, as key_event(), if it isn't wanted.
 bool give_to_input_method(const XKeyEvent& key);
+/// Puts what the pointer does into the queue once the input method is done with the keys before it:
+/// a click may lead to another terminal than the one for which they were typed.
+void add_behind_keys(LateMessage message);
 
 /// After the input method was told something it is asked a question that all of them answer, and so
 /// shows that it has read that. fcitx5 also needs it to go on: what it gets at a bad moment it

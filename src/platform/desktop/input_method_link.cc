@@ -94,8 +94,8 @@ void InputMethodLink::send(uint8_t kind, const WireWriter& body) {
     event.xclient.format = 8;
     std::ranges::copy(bytes, event.xclient.data.b);
   } else {
-    // Some read all that a property has at once, so the next message goes into another one.
-    const Atom property = atom("_client" + std::to_string(sent_++ % 20));
+    // Some read all that a property has at once, so no two that may be unread share one.
+    const Atom property = atom("_client" + std::to_string(sent_++ % 1000));
     XChangeProperty(display, partner_, property, XA_STRING, 8, PropModeAppend,
                     reinterpret_cast<const unsigned char*>(bytes.data()),
                     static_cast<int>(bytes.size()));

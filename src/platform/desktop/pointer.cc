@@ -7,11 +7,11 @@
 #include <memory>
 #include <optional>
 
+#include "platform/desktop/input_method_events.h"
 #include "platform/desktop/keyboard.h"
 #include "platform/desktop/keyboard_events.h"
 #include "platform/desktop/placement.h"
 #include "platform/desktop/pointer_events.h"
-#include "platform/desktop/queue.h"
 #include "platform/desktop/scroll_axes.h"
 #include "platform/desktop/settings.h"
 #include "platform/desktop/x11.h"
@@ -214,7 +214,7 @@ void add_move(const Move& move) {
     return;
   }
   waiting_move = std::make_shared<Move>(move);
-  queue().add([move = waiting_move] {
+  add_behind_keys([move = waiting_move] {
     if (waiting_move == move) waiting_move = nullptr;
     return moved(move->window, move->point, move->time);
   });
@@ -231,7 +231,7 @@ void scroll(HWND window, const ScrollSteps& steps, POINT point, DWORD time) {
   waiting_move = nullptr;
   auto add = [&](UINT message, int amount) {
     if (amount == 0) return;
-    queue().add([=] { return scrolled(window, message, amount, point, time); });
+    add_behind_keys([=] { return scrolled(window, message, amount, point, time); });
   };
   add(WM_MOUSEWHEEL, steps.vertical);
   add(WM_MOUSEHWHEEL, steps.horizontal);
@@ -244,14 +244,14 @@ void touched(int type, const XIDeviceEvent& event, HWND window, POINT point, DWO
                  : type == XI_TouchUpdate ? WM_POINTERUPDATE
                                           : WM_POINTERUP;
   auto finger = static_cast<WORD>(event.detail);
-  queue().add([=] { return message_at(time, window, message, finger, on_screen(point)); });
+  add_behind_keys([=] { return message_at(time, window, message, finger, on_screen(point)); });
 }
 
 void button_event(const XIDeviceEvent& event, HWND window, POINT point, DWORD time) {
   bool down = event.evtype == XI_ButtonPress;
   if (const Button* button = button_of(event.detail)) {
     waiting_move = nullptr;
-    queue().add([=] { return pressed_or_released(window, *button, down, point, time); });
+    add_behind_keys([=] { return pressed_or_released(window, *button, down, point, time); });
     return;
   }
   // Devices that tell finer steps send these presses only for old programs.
@@ -271,11 +271,12 @@ void check_buttons(const XIDeviceEvent& event) {
     any_held |= number / 8 < event.buttons.mask_len && XIMaskIsSet(event.buttons.mask, number);
   }
   if (any_held) return;
-  queue().notify([] {
+  add_behind_keys([] {
     mouse.buttons = 0;
     mouse.pressed_part = HTNOWHERE;
     mouse.drag.reset();
     if (mouse.capture) ReleaseCapture();
+    return std::optional<MSG>();
   });
 }
 
@@ -284,9 +285,10 @@ void entered_or_left(const XIEnterEvent& event) {
   bool is_inside = event.evtype == XI_Enter;
   if (is_inside) read_scroll_positions();
   WindowRef window = find_native(event.event);
-  queue().notify([=, handle = window ? window->handle : nullptr] {
+  add_behind_keys([=, handle = window ? window->handle : nullptr] {
     mouse.over = is_inside ? handle : nullptr;
     if (!mouse.over && mouse.tracked && !mouse.capture) tell_left();
+    return std::optional<MSG>();
   });
 }
 
