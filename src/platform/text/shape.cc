@@ -67,12 +67,15 @@ size_t end_of_words(std::string_view text, size_t start, size_t end) {
 }
 
 /// Numbers are read from the left, also in text that runs to the left.
-void turn_numbers(std::string_view text, std::span<Glyph> glyphs) {
+void turn_numbers(std::string_view text, hb_script_t script, std::span<Glyph> glyphs) {
   auto character = [&](size_t at) { return decode(text, glyphs[at].index, text.size()).code; };
   auto is_number = [&](size_t at) { return at < glyphs.size() && is_digit(character(at)); };
   auto separates = [&](size_t at) {
-    return at < glyphs.size() && u_charDirection(static_cast<UChar32>(character(at))) ==
-                                     U_COMMON_NUMBER_SEPARATOR;
+    if (at >= glyphs.size()) return false;
+    const UCharDirection kind = u_charDirection(static_cast<UChar32>(character(at)));
+    // A hyphen keeps numbers apart in Arabic, and belongs to them in Hebrew.
+    return kind == U_COMMON_NUMBER_SEPARATOR ||
+           (kind == U_EUROPEAN_NUMBER_SEPARATOR && script == HB_SCRIPT_HEBREW);
   };
   for (size_t at = 0; at < glyphs.size(); ++at) {
     if (!is_number(at)) continue;
@@ -272,7 +275,7 @@ void Shaper::shape_fully(std::string_view text, size_t start, size_t end, const 
       blank.id = piece.face->glyph_for_char(' ');
       blank.advance = piece.face->advance(blank.id);
     }
-    if (runs_left(piece.script)) turn_numbers(text, glyphs_);
+    if (runs_left(piece.script)) turn_numbers(text, piece.script, glyphs_);
     use(*piece.face, glyphs_);
   }
 }

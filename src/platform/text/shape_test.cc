@@ -96,16 +96,18 @@ TEST_F(Shaping, ShowsNumbersInTextThatRunsToTheLeftAsTheyAreRead) {
       {"a number between words", "في 2024 عام", " 2024 "},
       {"two numbers", "من 10 الى 25", "25  10 "},
       {"digits of that script", "عام ٢٠٢٤", "٢٠٢٤ "},
+      {"a date in Arabic", "عام 2026-01-02", "02-01-2026 "},
+      {"a date in Hebrew", "תאריך 2026-01-02", "2026-01-02 "},
       {"a blank before other text", "عام end", " end"},
       {"signs at the end", "عام!? ", "!? "},
   };
-  TextFont font = this->font("DejaVu Sans Mono");
+  TextFont font = this->font("DejaVu Sans");
   for (const Case& c : cases) {
     std::string seen;
     shaper.shape(c.text, 0, c.text.size(), font, [&](FontFace&, std::span<const Glyph> glyphs) {
       for (const Glyph& glyph : glyphs) {
         base::DecodedChar character = base::decode_char(c.text.substr(glyph.index));
-        const bool is_letter = character.code >= 0x620 && character.code < 0x660;
+        const bool is_letter = character.code >= 0x5D0 && character.code < 0x660;
         if (!is_letter) seen += c.text.substr(glyph.index, character.length);
       }
     });
