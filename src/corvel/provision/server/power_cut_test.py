@@ -1,8 +1,10 @@
 #!/usr/bin/env python3
 # Cuts the power after each file operation of an installation, a delivery, an update and a boot
 # recovery, and looks at what the next start finds. The pieces run here as they are; only the service
-# manager and the way to the home folder, which has to be safe from "/" on, are this test's own.
-import errno, hashlib, json, os, shutil, sys, tempfile, types, unittest
+# manager and the way to the home folder, which has to be safe from "/" on, are this test's own. A server
+# that is updated has what is in installed/.
+import errno, hashlib, json, os, shutil, tempfile, types, unittest
+from unittest import mock
 
 HERE = os.path.dirname(os.path.abspath(__file__))
 OLD, NEW, NONCE = "a" * 64, "b" * 64, "c" * 64
@@ -61,36 +63,40 @@ def listing(folder):
     return sorted(found)
 
 
-def attempt(work, operations=None, disk_fills=False):
-    """Runs it in a process of its own, which the power cut ends after so many operations. Or from then
-    on there is no room for anything new."""
-    child = os.fork()
-    if child == 0:
-        done, real_open, makers = 0, os.open, (os.mkdir, os.symlink)
+def attempt(work, before=lambda is_new: None, after=lambda: None):
+    """How it ends. Both are called around each file operation."""
+    real_open, makers = os.open, (os.mkdir, os.symlink)
 
-        def counted(function):
-            def call(*arguments, **options):
-                nonlocal done
-                is_new = function in makers or function == real_open and arguments[1] & os.O_CREAT
-                if disk_fills and is_new and done >= operations:
-                    raise OSError(errno.ENOSPC, "the disk is full")
-                result = function(*arguments, **options)
-                done += 1
-                if done == operations and not disk_fills:
-                    os._exit(CUT)
-                return result
-            return call
+    def watched(function):
+        def call(*arguments, **options):
+            before(function in makers or function == real_open and arguments[1] & os.O_CREAT)
+            result = function(*arguments, **options)
+            after()
+            return result
+        return call
 
-        for name in ("open", "fsync", "rename", "symlink", "mkdir", "unlink", "rmdir"):
-            setattr(os, name, counted(getattr(os, name)))
-        try:
+    names = ("open", "fsync", "rename", "symlink", "mkdir", "unlink", "rmdir")
+    first_free = os.open("/", os.O_RDONLY)
+    try:
+        with mock.patch.multiple(os, **{name: watched(getattr(os, name)) for name in names}):
             work()
-        except SystemExit as end:
-            os._exit(end.code)
-        except BaseException:
-            os._exit(REFUSED)
-        os._exit(PASSED)
-    return os.waitstatus_to_exitcode(os.waitpid(child, 0)[1])
+    except SystemExit as end:
+        return end.code
+    except Exception:
+        return REFUSED
+    finally:
+        os.closerange(first_free, first_free + 100)  # and the locks that it holds until it ends
+    return PASSED
+
+
+def fill_disk_after(operations):
+    """From then on there is no room for anything new."""
+    left = iter(range(operations))
+
+    def check(is_new):
+        if next(left, None) is None and is_new:
+            raise OSError(errno.ENOSPC, "the disk is full")
+    return check
 
 
 class PowerCut(unittest.TestCase):
@@ -112,15 +118,25 @@ class PowerCut(unittest.TestCase):
         shutil.copytree(self.saved, self.home, symlinks=True)
 
     def each_cut(self, work, prepare=None):
-        """Prepares and tries it again and again, and ends when it has needed fewer operations."""
-        operations, end = 0, CUT
-        while end == CUT:
-            operations += 1
-            (prepare or self.restore)()
-            end = attempt(work, operations)
-            yield end
-        self.assertEqual(end, PASSED)
-        self.assertGreater(operations, 3)
+        """Does it once, and then shows what a power cut would have left after each operation."""
+        (prepare or self.restore)()
+        left, is_copying = [], False
+
+        def keep():
+            nonlocal is_copying
+            if not is_copying:  # which takes such operations, too
+                is_copying = True
+                left.append(tempfile.mkdtemp(dir=os.path.dirname(self.home)))
+                shutil.copytree(self.home, left[-1], symlinks=True, dirs_exist_ok=True)
+                is_copying = False
+
+        self.assertEqual(attempt(work, after=keep), PASSED)
+        keep()
+        self.assertGreater(len(left), 3)
+        for folder in left:
+            shutil.rmtree(self.home)
+            os.rename(folder, self.home)
+            yield PASSED if folder == left[-1] else CUT
 
     def selected(self):
         return os.readlink(self.root + "/current")[len("versions/"):]
@@ -271,6 +287,12 @@ class Deliveries(PowerCut):
         for name in ("SHA256SUMS", "SHA256SUMS.minisig", "archive.tar.gz"):
             write(folder + "/queue/" + name, name)
 
+    def test_knows_the_unit_of_installed_servers(self):
+        with open(HERE + "/installed/ondrel-headless-main.service") as unit:
+            text = unit.read().replace("/home/user/.local/share/ondrel-managed/main", self.root)
+        text = text.replace("/run/user/1000", self.service.runtime)
+        self.assertEqual(self.service.unit_text("e" * 64), text)
+
     def test_a_lock_outlives_no_power_cut(self):
         self.make_installation(self.program)
         write(self.root + "/recover.py", "recovery")
@@ -332,7 +354,9 @@ class Updates(PowerCut):
         self.make_installation(program)
         shutil.rmtree(self.root + "/versions/" + NEW)
         os.remove("%s/pair-%s.sha256" % (self.root, NEW))
-        self.make_unit(program)
+        self.installed = load("installed/recover")
+        for each in (program, self.installed):
+            self.make_unit(each)
         os.mkdir(self.root + "/inbox/" + NEW)
         write(self.root + "/inbox/" + NEW + "/bundle.json", json.dumps({"version": "0.6.1"}))
         write(self.root + "/inbox/" + NEW + "/archive.tar.gz", "archive")
@@ -353,6 +377,9 @@ class Updates(PowerCut):
                 return {}
 
             def healthy(self, version, previous):
+                if test.kills:
+                    test.kills -= 1
+                    raise ConnectionResetError
                 program["verified_pair"](self)
                 is_right = VERSIONS[test.selected()] == version and test.running() == test.selected()
                 program["check"](is_right, "not healthy")
@@ -386,6 +413,7 @@ class Updates(PowerCut):
 
     def nothing_goes_wrong(self):
         self.has_right_key, self.quiet_time, self.broken, self.room = True, 600, (), 1 << 30
+        self.kills = 0  # of a gateway that works
 
     def start_gateway(self):
         is_broken = self.selected() in getattr(self, "broken", ())
@@ -403,7 +431,7 @@ class Updates(PowerCut):
 
     def start_machine(self, boot):
         def work():
-            self.program["before_start"](self.service, PORT, BOOTS[boot])
+            self.installed["before_start"](self.service, PORT, BOOTS[boot])
             self.start_gateway()
         return work
 
@@ -430,13 +458,18 @@ class Updates(PowerCut):
                         self.assertEqual(self.state(), expected)
                         self.assertEqual(self.running(), self.selected())
 
+    def test_does_not_blame_a_release_whose_gateway_was_killed_once(self):
+        self.kills = 1
+        self.assertEqual(attempt(self.update()), PASSED)
+        self.assertEqual(self.state(), ("0.6.1", "mux-deferred", "", []))
+
     def test_a_full_disk_leaves_a_gateway_or_somebody_who_brings_it_back(self):
         cases = [((), ("0.6.1", "mux-deferred", "", [])), ((NEW,), ("0.6.0", "rolled-back", "0.6.1", []))]
         for self.broken, expected in cases:
             for operations in range(100):  # more than it needs
                 with self.subTest(broken=self.broken, operations=operations):
                     self.restore()
-                    if attempt(self.update(), operations, disk_fills=True) != self.program["HALF_WAY"]:
+                    if attempt(self.update(), fill_disk_after(operations)) != self.program["HALF_WAY"]:
                         self.assertNotEqual(self.running(), "")
                     self.assertEqual(attempt(self.update()), PASSED)
                     self.assertEqual((self.state(), self.running()), (expected, self.selected()))

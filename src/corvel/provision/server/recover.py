@@ -1,5 +1,8 @@
 # Runs before each start of the gateway. A power cut may have ended an update half-way: this lets the
 # start go on, or first selects the old pair of programs again. It never runs either of them.
+#
+# No update replaces this program: installed servers have exactly installed/recover.py, and that one has
+# to explain what update.py leaves behind. A change here only reaches servers that are installed later.
 import fcntl
 
 REFUSAL = "Boot recovery refused; inspect the managed transaction and user unit"

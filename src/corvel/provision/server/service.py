@@ -76,7 +76,8 @@ class Service(Account):
         return "/usr/bin/python3 -I -S -B %s %s %d %s" % (self.recovery, self.instance, self.port, digest)
 
     def unit_text(self, digest):
-        """Without a digest it is the unit of an installation that has no recovery program yet."""
+        """Installed servers have exactly this, and no update rewrites it: with another text here they
+        could not be managed any more. Without a digest there is no recovery program yet."""
         lines = ["[Unit]", "Description=ondrel Headless " + self.instance, "[Service]", "Type=simple"]
         lines += ["Environment=" + variable for variable in self.variables]
         lines += ["UnsetEnvironment=ONDREL_MUX_BINARY", "UMask=0077"]
