@@ -19,6 +19,14 @@ struct PaneTitles {
   friend bool operator==(const PaneTitles&, const PaneTitles&) = default;
 };
 
+/// Copies of a row share them.
+struct SharedTitles : std::shared_ptr<const PaneTitles> {
+  using std::shared_ptr<const PaneTitles>::shared_ptr;
+  friend bool operator==(const SharedTitles& a, const SharedTitles& b) {
+    return a.get() == b.get() || (a && b && *a == *b);
+  }
+};
+
 struct ProjectedRow {
   std::string instance_uuid;
   std::string pane_id;
@@ -32,9 +40,9 @@ struct ProjectedRow {
   /// Where the pane is on the machine that it leads on to.
   std::optional<std::string> pane_detail;
   /// Never null in a row that was built from a session.
-  std::shared_ptr<const PaneTitles> title_sources;
+  SharedTitles title_sources;
 
-  friend bool operator==(const ProjectedRow& a, const ProjectedRow& b);
+  friend bool operator==(const ProjectedRow&, const ProjectedRow&) = default;
 };
 
 struct PaneNode {

@@ -17,19 +17,6 @@ using headless::ProgramState;
 using headless::TabInfo;
 using headless::WorkspaceInfo;
 
-static bool have_same_titles(const ProjectedRow& a, const ProjectedRow& b) {
-  if (a.title_sources == b.title_sources) return true;
-  return a.title_sources && b.title_sources && *a.title_sources == *b.title_sources;
-}
-
-bool operator==(const ProjectedRow& a, const ProjectedRow& b) {
-  auto texts = [](const ProjectedRow& row) {
-    return std::tie(row.instance_uuid, row.pane_id, row.space_id, row.tab_id, row.space_label,
-                    row.tab_label, row.title, row.directory, row.space_root, row.pane_detail);
-  };
-  return texts(a) == texts(b) && have_same_titles(a, b);
-}
-
 namespace {
 
 template <class Info>
@@ -65,7 +52,7 @@ ProjectedRow build_projected_row(const PaneInfo& pane, const std::string& instan
       .directory = pane_directory(pane, space),
       .space_root = root.value_or(std::string()),
       .pane_detail = pane.remote_cwd,
-      .title_sources = std::make_shared<const PaneTitles>(
+      .title_sources = std::make_shared<PaneTitles>(
           PaneTitles{pane.title, pane.terminal_title_stripped, pane.terminal_title}),
   };
   if (row.title.empty()) row.title = tab_fits ? row.tab_label : row.pane_id;

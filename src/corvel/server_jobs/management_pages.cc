@@ -8,6 +8,7 @@
 #include "base/sha256.h"
 #include "corvel/owner/fetch_owner_state.h"
 #include "corvel/provision/gateway_endpoint.h"
+#include "corvel/server_jobs/service_pages.h"
 #include "corvel/server_pages/display_text.h"
 #include "corvel/server_pages/pairing_section.h"
 #include "corvel/server_pages/ssh_profile_lines.h"
@@ -88,6 +89,13 @@ class ServicePage {
   }
   Result<> review(std::string label, ServiceVerb verb) {
     return action(std::move(label), headless::admin::ReviewVerb{verb});
+  }
+  /// Those of them that make sense now.
+  Result<> offer(std::initializer_list<ServiceVerb> verbs) {
+    for (ServiceVerb verb : verbs) {
+      if (auto label = offered_label(verb, state_)) TRY(review(std::string(*label), verb));
+    }
+    return {};
   }
   Result<> plan(std::string label, profile::Source source) {
     return action(std::move(label), headless::admin::PlanRelease{std::move(source)});
@@ -211,12 +219,7 @@ class ServicePage {
   // ---- What can be done with the service ----
 
   Result<> add_service() {
-    if (server().managed && server().running) {
-      TRY(review("Перезапустить службу", ServiceVerb::Restart));
-      TRY(review("Остановить службу", ServiceVerb::Stop));
-    } else if (server().managed) {
-      TRY(review("Запустить службу", ServiceVerb::Start));
-    }
+    TRY(offer({ServiceVerb::Restart, ServiceVerb::Stop, ServiceVerb::Start}));
     if (managed()) TRY(add_managed(*managed()));
     return {};
   }
@@ -248,8 +251,7 @@ class ServicePage {
         "установка. При сбое проверьте update.log и журнал службы, не удаляйте .lock и не "
         "переключайте current вручную.");
     if (!service.blocked.empty()) line(refusal_text(service));
-    if (is_enabled) return review("Отключить автозапуск", ServiceVerb::Disable);
-    if (is_disabled) return review("Включить автозапуск", ServiceVerb::Enable);
+    if (is_enabled || is_disabled) return offer({ServiceVerb::Disable, ServiceVerb::Enable});
     line(
         "Необычное состояние автозапуска. Владелец должен проверить systemctl --user и ссылки "
         "unit.");

@@ -46,7 +46,7 @@ constexpr Verb verbs[] = {
 };
 
 bool has_autostart(const State& state, std::string_view word) {
-  return state.details->managed && state.details->managed->autostart == word;
+  return state.details && state.details->managed && state.details->managed->autostart == word;
 }
 
 /// Whether it makes sense now.
@@ -87,6 +87,11 @@ Result<ManagePage> apply_linger(const OperationContext& context, const std::stri
 }
 
 }  // namespace
+
+std::optional<std::string_view> offered_label(ServiceVerb verb, const State& state) {
+  if (!is_allowed(verb, state)) return std::nullopt;
+  return std::ranges::find(verbs, verb, &Verb::verb)->label;
+}
 
 Result<> OperationContext::push_action(ManagePage& to, std::string label,
                                        headless::admin::Task task) const {

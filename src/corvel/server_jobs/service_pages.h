@@ -1,6 +1,9 @@
 // The pages by which the service on a headless server is controlled: what an action would do, and
 // what came of it. Each looks at the server first. Errors are texts for the user.
 #pragma once
+#include <optional>
+#include <string_view>
+
 #include "corvel/server_jobs/server_work.h"
 
 namespace corvel {
@@ -18,6 +21,10 @@ struct OperationContext {
   /// Where the server is, as the first line of each page.
   std::string destination() const;
 };
+
+/// What the button for it says; none where it makes no sense now.
+std::optional<std::string_view> offered_label(headless::admin::ServiceVerb verb,
+                                              const headless::service::State& state);
 
 base::Result<ManagePage> review_verb(const OperationContext& context,
                                      headless::admin::ServiceVerb verb);
