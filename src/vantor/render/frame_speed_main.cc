@@ -1,11 +1,8 @@
-// How fast a window's frames are, next to the prototype that first drew them.
-//
-//   vantor_frame_speed [path of the prototype's frame_gl]
+// How fast a window's frames are.
 //
 // The frame is a full terminal at 1920 x 1080: some 5,000 glyphs, 500 rounded
-// rectangles and a shadow, off-screen. The prototype draws the same one; runs of
-// both alternate, because the speed of a shared machine strays twofold. The first
-// frame of a new process is timed in a window, where there is a screen.
+// rectangles and a shadow, off-screen. The first frame of a new process is timed in
+// a window, where there is a screen.
 #include <fmt/format.h>
 #include <ft2build.h>
 #include FT_FREETYPE_H
@@ -16,7 +13,6 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <map>
 #include <optional>
 #include <string>
@@ -184,7 +180,7 @@ class Times {
   std::vector<double> all_;
 };
 
-/// Each frame is waited for, like the prototype's.
+/// Each frame is waited for.
 void draw_frames(WindowRenderer& renderer, const Scene& scene, Times& times) {
   for (int i = 0; i < 60; ++i) {
     times.measure([&] {
@@ -192,18 +188,6 @@ void draw_frames(WindowRenderer& renderer, const Scene& scene, Times& times) {
       renderer.wait_for_last_frame();
     });
   }
-}
-
-/// What a program prints behind "median ".
-void run_prototype(const std::string& program, Size size, bool glass, Times& times) {
-  std::string command =
-      fmt::format("POST={} '{}' {} {} none 60", glass ? 1 : 0, program, size.width, size.height);
-  FILE* output = popen(command.c_str(), "r");
-  char text[1024];
-  while (output && std::fgets(text, sizeof text, output)) {
-    if (const char* median = std::strstr(text, "median ")) times.add(std::atof(median + 7));
-  }
-  if (output) pclose(output);
 }
 
 /// In a process of its own: a window of usual size, and its first picture.
@@ -223,7 +207,7 @@ void show_first_frame() {
   std::_Exit(0);
 }
 
-void compare_frames(const std::string& prototype) {
+void time_frames() {
   constexpr Size size{1920, 1080};
   GpuDevices devices = must(create_gpu_devices());
   auto renderer = must(create_window_renderer(devices, {}));
@@ -250,13 +234,10 @@ void compare_frames(const std::string& prototype) {
   fmt::print("{}\nallocations in a steady frame: {}\n", devices->identity().description,
              testing::allocations() - before);
 
-  Times ours[2], theirs[2], collecting;
+  Times of_plain, of_glass, collecting;
   for (int round = 0; round < 5; ++round) {
-    draw_frames(*renderer, plain, ours[0]);
-    draw_frames(*renderer, glass, ours[1]);
-    for (int with_glass : {0, 1}) {
-      if (!prototype.empty()) run_prototype(prototype, size, with_glass, theirs[with_glass]);
-    }
+    draw_frames(*renderer, plain, of_plain);
+    draw_frames(*renderer, glass, of_glass);
   }
   Scene scene;
   for (int i = 0; i < 50; ++i) {
@@ -266,19 +247,16 @@ void compare_frames(const std::string& prototype) {
       scene.finish();
     });
   }
-  fmt::print("{:<32}{:>8}{:>12}\n", "milliseconds", "ours", "prototype");
-  fmt::print("{:<32}{:>8.2f}{:>12.2f}\n", "a terminal", ours[0].median(), theirs[0].median());
-  fmt::print("{:<32}{:>8.2f}{:>12.2f}\n", "the same behind glass", ours[1].median(),
-             theirs[1].median());
-  fmt::print("{:<32}{:>8.2f}\n", "collecting its scene", collecting.median());
+  fmt::print("a terminal: {:.2f} ms\n", of_plain.median());
+  fmt::print("the same behind glass: {:.2f} ms\n", of_glass.median());
+  fmt::print("collecting its scene: {:.2f} ms\n", collecting.median());
 }
 
 }  // namespace
 }  // namespace vantor
 
 int main(int argc, char** argv) {
-  std::string argument = argc > 1 ? argv[1] : "";
-  if (argument == "--first-frame") vantor::show_first_frame();
+  if (argc > 1) vantor::show_first_frame();
 
   vantor::Times first;
   std::string command = fmt::format("'{}' --first-frame", argv[0]);
@@ -288,5 +266,5 @@ int main(int argc, char** argv) {
     });
   }
   fmt::print("a new process's first frame: {:.0f} ms\n", first.median());
-  vantor::compare_frames(argument);
+  vantor::time_frames();
 }
