@@ -33,7 +33,8 @@ struct Page {
                               {.choose = highlight::choose_grammar}));
     if (auto job = reader.start_search({texts[2]})) reader.finish_search(*job, job->run({}));
     if (auto line = base::decimal<uint64_t>(texts[1])) reader.go_to({*line, 5});
-    reader.selection.press(*reader.document(), Hit{20, 20}, 2, false);
+    if (reader.document()->item_count() > 20)
+      reader.selection.press(*reader.document(), Hit{20, 20}, 2, false);
   }
   vantor::AnyElement render(vantor::Window& window, vantor::EntityContext<Page>&) {
     const Material material = Material::of_window(window);
