@@ -4,7 +4,9 @@
 
 namespace ondrel_vt {
 
-/// A set of groups.
+/// A set of groups. The client's terminals ask for `client_interest`, and the brain for Agent.
+/// Nobody asks for the others: titles, the clipboard and shell marks go through `parvex`, and are
+/// changed there.
 enum class OscInterest : uint16_t {
   None = 0,
   Title = 0x001,
@@ -29,7 +31,6 @@ constexpr bool share_group(OscInterest a, OscInterest b) {
   return (static_cast<unsigned>(a) & static_cast<unsigned>(b)) != 0;
 }
 
-/// What the client's own terminals read; the rest is for owners who switch it on.
 inline constexpr OscInterest client_interest = OscInterest::Notify | OscInterest::Pointer;
 
 }  // namespace ondrel_vt

@@ -4,7 +4,7 @@
 //   TarGzReader archive(bytes);
 //   while (std::optional<TarMember> member = TRY(archive.next()))
 //     while (size_t count = TRY(archive.read(buffer))) ...
-//   TRY(archive.check_end());
+//   while (TRY(archive.read_end())) {}
 //
 // It tells of members as their headers have them, and refuses what could change that: long names,
 // names in two parts, and extensions of the format, but for those that only tell of times and the
