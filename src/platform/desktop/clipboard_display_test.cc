@@ -258,9 +258,11 @@ TEST_F(Clipboard, AndDropsTakeFilesOfAnotherProgram) {
     settle();
     return answers;
   };
-  robot::DragAnswers answers =
-      drag({.data = "file:///tmp/a%20b\r\nfile:///tmp/c\r\n", .places = {{110, 90}, {120, 95}}});
+  robot::DragAnswers answers = drag({.data = "file:///tmp/a%20b\r\nfile:///tmp/c\r\n",
+                                     .places = {{110, 90}, {120, 95}},
+                                     .dropped_at = 123});
   EXPECT_TRUE(answers.taken);
+  EXPECT_EQ(x11()->last_input, 123u);  // so that the window may ask for the keys
   EXPECT_THAT(target.log,
               ElementsAre("enter 110,90 /tmp/a b /tmp/c", "over 120,95", "drop 120,95"));
 

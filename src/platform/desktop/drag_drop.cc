@@ -152,6 +152,7 @@ void drag_message(const XClientMessageEvent& event) {
       ask_for_files(static_cast<Time>(event.data.l[3]));
       go_on();
     } else if (event.message_type == atoms.XdndDrop) {
+      x11()->last_input = static_cast<Time>(event.data.l[2]);
       drag->drop_waits = true;
       ask_for_files(static_cast<Time>(event.data.l[2]));
       go_on();

@@ -37,7 +37,7 @@ class Source {
       XSync(display_, False);
       return answers;
     }
-    send("XdndDrop", {0, CurrentTime, 0, 0});
+    send("XdndDrop", {0, static_cast<long>(drag_.dropped_at), 0, 0});
     std::optional<XClientMessageEvent> finished = wait_for("XdndFinished");
     answers.finished = finished.has_value();
     answers.taken = finished && (finished->data.l[1] & 1);

@@ -15,6 +15,7 @@ struct Drag {
   unsigned long over = 0;
   std::vector<std::pair<int, int>> places;
   bool drops = true;  // or leaves the window again
+  unsigned long dropped_at = 0;
 };
 
 /// What the window answered: at each place whether it would take it, and at last
