@@ -39,11 +39,13 @@ std::optional<double> dpi_resource() {
 DisplaySettings read_settings() {
   DisplaySettings settings;
   if (!x11()) return settings;
+  UINT enlargement = 1;
   if (unsigned long owner = settings_owner()) {
     Atom property = x11()->atoms._XSETTINGS_SETTINGS;
-    read_published_settings(read_bytes(owner, property, property), settings);
+    enlargement = read_published_settings(read_bytes(owner, property, property), settings);
   }
   if (std::optional<double> dpi = dpi_resource()) settings.dpi = sane_dpi(*dpi);
+  settings.dpi = sane_dpi(settings.dpi * enlargement);
   return settings;
 }
 
@@ -107,13 +109,15 @@ class Reader {
 
 }  // namespace
 
-void read_published_settings(std::string_view bytes, DisplaySettings& settings) {
+UINT read_published_settings(std::string_view bytes, DisplaySettings& settings) {
   enum Type : uint8_t { Integer, Text, Color };
   Reader reader(bytes);
   // In the publisher's byte order, which is ours unless the display is far away.
-  if (reader.number<uint32_t>() & 0xFF) return;
+  if (reader.number<uint32_t>() & 0xFF) return 1;
   reader.number<uint32_t>();
   auto count = reader.number<uint32_t>();
+  UINT enlargement = 1;
+  bool dpi_has_it = false;  // as on GNOME and KDE
   for (uint32_t i = 0; i < count && reader.ok(); ++i) {
     auto type = reader.number<uint8_t>();
     reader.number<uint8_t>();
@@ -127,6 +131,8 @@ void read_published_settings(std::string_view bytes, DisplaySettings& settings) 
       auto value = reader.number<int32_t>();
       if (!reader.ok() || value <= 0) continue;
       if (name == "Xft/DPI") settings.dpi = sane_dpi(value / 1024.0);
+      if (name == "Gdk/WindowScalingFactor") enlargement = static_cast<UINT>(value);
+      if (name == "Gdk/UnscaledDPI") dpi_has_it = true;
       if (name == "Net/DoubleClickTime") settings.double_click_ms = static_cast<UINT>(value);
       if (name == "Net/DoubleClickDistance") settings.double_click_distance = value;
       if (name == "Net/DndDragThreshold") settings.drag_threshold = value;
@@ -134,6 +140,7 @@ void read_published_settings(std::string_view bytes, DisplaySettings& settings) 
       reader.number<uint64_t>();
     }
   }
+  return dpi_has_it ? 1 : enlargement;
 }
 
 unsigned long settings_owner() {

@@ -25,7 +25,8 @@ void display_settings_changed();
 void watch_display_settings();
 unsigned long settings_owner();
 
-/// The settings in the form in which they are published ("XSETTINGS").
-void read_published_settings(std::string_view bytes, DisplaySettings& settings);
+/// The settings in the form in which they are published ("XSETTINGS"). Returns the factor by which
+/// windows are to be larger than the dpi tells, as Xfce has it.
+UINT read_published_settings(std::string_view bytes, DisplaySettings& settings);
 
 }  // namespace platform

@@ -38,5 +38,14 @@ TEST(DisplaySettings, AreReadAsPublishedAndNeverBeyondTheirEnd) {
   }
 }
 
+TEST(DisplaySettings, EnlargeWindowsOnlyWhereTheDpiDoesNot) {
+  const std::string twice = number(uint32_t{0}) + number(uint32_t{1}) + number(uint32_t{2}) +
+                            setting(0, "Gdk/WindowScalingFactor", number(int32_t{2}));
+  const std::string dpi_before = setting(0, "Gdk/UnscaledDPI", number(int32_t{96 * 1024}));
+  DisplaySettings settings;
+  EXPECT_EQ(read_published_settings(twice, settings), 2u);
+  EXPECT_EQ(read_published_settings(twice + dpi_before, settings), 1u);
+}
+
 }  // namespace
 }  // namespace platform
