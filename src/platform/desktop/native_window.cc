@@ -12,6 +12,10 @@
 namespace platform {
 namespace {
 
+constexpr long icon[] = {
+#include "icon.inc"  // drawn from icon.svg
+};
+
 void set_longs(XWindow window, Atom property, Atom type, std::span<const long> values) {
   XChangeProperty(x11()->display, window, property, type, 32, PropModeReplace,
                   reinterpret_cast<const unsigned char*>(values.data()),
@@ -43,6 +47,7 @@ void describe_program(XWindow window, const char* title) {
   std::array protocols{x.atoms.WM_DELETE_WINDOW, x.atoms._NET_WM_PING};
   XSetWMProtocols(x.display, window, protocols.data(), protocols.size());
   set_longs(window, x.atoms._NET_WM_PID, XA_CARDINAL, std::array{static_cast<long>(getpid())});
+  set_longs(window, x.atoms._NET_WM_ICON, XA_CARDINAL, icon);
   // Ends the desktop's "starting" cursor.
   if (const char* id = std::getenv("DESKTOP_STARTUP_ID")) {
     XChangeProperty(x.display, window, x.atoms._NET_STARTUP_ID, x.atoms.UTF8_STRING, 8,

@@ -9,12 +9,10 @@
 namespace platform {
 
 using WNDPROC = LRESULT (*)(HWND, UINT, WPARAM, LPARAM);
-using HICON = struct IconImage*;
 
 struct WNDCLASSW {
   UINT style = 0;
   WNDPROC lpfnWndProc = nullptr;
-  HICON hIcon = nullptr;
   const char* lpszClassName = nullptr;
 };
 

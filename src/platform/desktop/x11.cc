@@ -41,6 +41,7 @@ Atoms atoms_of(::Display* display) {
                                           "_NET_WM_PID",
                                           "_NET_FRAME_EXTENTS",
                                           "_NET_WM_NAME",
+                                          "_NET_WM_ICON",
                                           "_NET_WM_STATE",
                                           "_NET_WM_STATE_MAXIMIZED_VERT",
                                           "_NET_WM_STATE_MAXIMIZED_HORZ",

@@ -328,17 +328,20 @@ TEST(Image, WritesPngFilesThatItReadsBack) {
 
 // ---- Drawings ----
 
-base::Result<std::vector<uint8_t>> draw(std::string_view svg, uint32_t width, uint32_t height) {
+base::Result<Pixels> draw(std::string_view svg, uint32_t width, uint32_t height) {
   return draw_svg({reinterpret_cast<const uint8_t*>(svg.data()), svg.size()}, width, height);
 }
 
-TEST(Svg, BecomesAMaskAsLargeAsFits) {
-  // The left half in any colour, the right one half transparent.
+TEST(Svg, IsDrawnAsLargeAsFits) {
+  // The right half is half transparent.
   constexpr std::string_view halves = R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 2">
-      <path fill="white" d="M0 0h1v2h-1z"/><path fill-opacity="0.5" d="M1 0h1v2h-1z"/></svg>)";
-  auto mask = draw(halves, 2, 4);
-  ASSERT_TRUE(mask) << mask.error().text;
-  EXPECT_EQ(*mask, (std::vector<uint8_t>{0, 0, 255, 128, 255, 128, 0, 0}));
+      <path fill="#010203" d="M0 0h1v2h-1z"/><path fill="red" fill-opacity="0.5" d="M1 0h1v2h-1z"/></svg>)";
+  auto pixels = draw(halves, 2, 4);
+  ASSERT_TRUE(pixels) << pixels.error().text;
+  EXPECT_EQ(pixels->rgba, (std::vector<uint8_t>{0, 0, 0, 0,   0,   0, 0, 0,    //
+                                                1, 2, 3, 255, 255, 0, 0, 128,  //
+                                                1, 2, 3, 255, 255, 0, 0, 128,  //
+                                                0, 0, 0, 0,   0,   0, 0, 0}));
 }
 
 TEST(Svg, SaysWhyItCannotBeDrawn) {

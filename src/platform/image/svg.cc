@@ -48,9 +48,8 @@ const base::Result<Library>& library() {
 
 }  // namespace
 
-base::Result<std::vector<uint8_t>> draw_svg(std::span<const uint8_t> file, uint32_t width,
-                                            uint32_t height) {
-  TRY(check_size(width, height, {}));
+base::Result<Pixels> draw_svg(std::span<const uint8_t> file, uint32_t width, uint32_t height) {
+  Pixels pixels = TRY(blank_pixels(width, height, {}));
   const Library& svg = TRY(library());
   GError* error = nullptr;
   auto failure = [&] {
@@ -62,21 +61,23 @@ base::Result<std::vector<uint8_t>> draw_svg(std::span<const uint8_t> file, uint3
       svg.open(file.data(), file.size(), &error), svg.close);
   if (!drawing) return failure();
 
-  std::vector<uint32_t> pixels(size_t{width} * height);
   {
     std::unique_ptr<cairo_surface_t, decltype(svg.destroy_surface)> surface(
-        svg.create_surface(reinterpret_cast<unsigned char*>(pixels.data()), CAIRO_FORMAT_ARGB32,
-                           static_cast<int>(width), static_cast<int>(height),
-                           static_cast<int>(width * 4)),
+        svg.create_surface(pixels.rgba.data(), CAIRO_FORMAT_ARGB32, static_cast<int>(width),
+                           static_cast<int>(height), static_cast<int>(width * 4)),
         svg.destroy_surface);
     std::unique_ptr<cairo_t, decltype(svg.destroy_context)> context(
         svg.create_context(surface.get()), svg.destroy_context);
     const RsvgRectangle everywhere{0, 0, static_cast<double>(width), static_cast<double>(height)};
     if (!svg.draw(drawing.get(), context.get(), &everywhere, &error)) return failure();
   }
-  std::vector<uint8_t> mask(pixels.size());
-  for (size_t i = 0; i < mask.size(); ++i) mask[i] = static_cast<uint8_t>(pixels[i] >> 24);
-  return mask;
+  // Cairo has blue first, and colours that are multiplied by alpha.
+  for (auto pixel = pixels.rgba.begin(); pixel != pixels.rgba.end(); pixel += 4) {
+    std::swap(pixel[0], pixel[2]);
+    for (int color = 0; pixel[3] != 0 && color < 3; ++color)
+      pixel[color] = static_cast<uint8_t>(pixel[color] * 255 / pixel[3]);
+  }
+  return pixels;
 }
 
 }  // namespace platform

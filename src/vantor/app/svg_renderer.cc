@@ -13,8 +13,12 @@ base::Result<AtlasPicture> SvgRenderer::render(const SvgKey& key) const {
                       fmt::format("there is no drawing {}", key.path.view()));
   }
   auto [width, height] = key.size;
-  return AtlasPicture{key.size, TRY(platform::draw_svg(*file, static_cast<uint32_t>(width),
-                                                       static_cast<uint32_t>(height)))};
+  platform::Pixels drawn =
+      TRY(platform::draw_svg(*file, static_cast<uint32_t>(width), static_cast<uint32_t>(height)));
+  // The shapes count, not their colours.
+  AtlasPicture mask{key.size, {}};
+  for (size_t at = 3; at < drawn.rgba.size(); at += 4) mask.bytes.push_back(drawn.rgba[at]);
+  return mask;
 }
 
 }  // namespace vantor

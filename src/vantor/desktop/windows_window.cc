@@ -39,10 +39,8 @@ base::Result<std::unique_ptr<PlatformWindow>> WindowsWindow::open(
     std::shared_ptr<PlatformParts> platform, WindowId id, const WindowOptions& options,
     const WindowBounds& bounds, bool disable_composition) {
   static const WORD window_class = [] {
-    WNDCLASSW description{.style = 3,
-                          .lpfnWndProc = window_procedure,
-                          .hIcon = nullptr,
-                          .lpszClassName = window_class_name};
+    WNDCLASSW description{
+        .style = 3, .lpfnWndProc = window_procedure, .lpszClassName = window_class_name};
     return RegisterClassW(&description);
   }();
   if (!window_class) return std::unexpected(last_system_error("window class"));
