@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <future>
 #include <thread>
@@ -105,6 +106,25 @@ TEST_F(FolderWatching, ReportsWhatTheFilterAsksFor) {
     EXPECT_EQ(has_changed(watched), c.seen) << c.name;
     EXPECT_EQ(has_changed(watched), c.seen) << c.name << ": a notice stays";
   }
+}
+
+TEST_F(FolderWatching, SeveralShareAnInstanceAndDontDisturbEachOther) {
+  write_file(folder_ / "old", "");
+  Owned of_names = watch(folder_.path(), names);
+  Owned of_writes = watch(folder_.path(), FILE_NOTIFY_CHANGE_LAST_WRITE);
+  watch(folder_.path(), names);  // ends at once
+  write_file(folder_ / "old", "x");
+  EXPECT_TRUE(has_changed(of_writes));
+  EXPECT_FALSE(has_changed(of_names));
+  write_file(folder_ / "new", "");
+  EXPECT_TRUE(has_changed(of_names));
+
+  auto is_instance = [](const auto& entry) {
+    std::error_code closed_meanwhile;
+    return std::filesystem::read_symlink(entry, closed_meanwhile) == "anon_inode:inotify";
+  };
+  std::filesystem::directory_iterator open_ones("/proc/self/fd");
+  EXPECT_EQ(std::ranges::count_if(open_ones, is_instance), 1);
 }
 
 TEST_F(FolderWatching, SeesTheFolderItselfGo) {
