@@ -1,6 +1,8 @@
-// What the user has before their eyes, and whether they can have read it. Who types doesn't look up
-// at once when something comes by itself: a notice, a message, a list. They can have read it once
-// it was in view for a moment in which no key was pressed. From then on every key counts.
+// What the user has before their eyes, and whether they can have read it.
+//
+// Whoever types doesn't look up at once when something new comes in view: a notice, a message, a
+// list. They can have read it once it was there for 0.6 s in which they pressed no key. With every
+// key from then on they know of it.
 //
 //   sight.see(Sight::At::Terminal, now);       // in each frame
 //   sight.press(key.pressed_at, key.is_held);
@@ -24,17 +26,19 @@ class Sight {
     Terminal,
     Front,  // what lies in front of it
   };
+  /// What wasn't in view before has to be read.
   void see(At what, vantor::Instant now) {
     if (std::exchange(at_, what) != what) begin_anew(now);
   }
-  /// There is something new, which the next frame shows.
+  /// The next frame shows something new, which has to be read.
   void renew() { at_ = At::Nothing; }
-  /// What is in view has to be read once more.
+  /// What is in view has to be read once more, from now on.
   void begin_anew(vantor::Instant now) {
     is_read_ = false;
     quiet_since_ = now;
   }
-  /// A part of it is another one. A pause before that doesn't count.
+  /// A part of what is in view is another one, such as a row of a list. The rest is known, but
+  /// only a pause after this one counts for follows_pause().
   void change(vantor::Instant now) { quiet_since_ = now; }
 
   /// A key that repeats says nothing of the one who holds it.
@@ -43,21 +47,21 @@ class Sight {
     is_read_ |= follows_pause_;
     quiet_since_ = std::max(quiet_since_, when);
   }
-  /// Could somebody who leaves now, without a key, know what is in view?
-  bool can_have_read(vantor::Instant now) const {
-    return at_ != At::Nothing && (is_read_ || now - quiet_since_ >= reading_time);
-  }
-  /// Was there a pause before the last key? One before what is in view now doesn't count.
+  /// Did whoever pressed the last key look up right before it?
   bool follows_pause() const { return follows_pause_; }
   /// Could whoever pressed the last key know what is in view?
   bool has_read() const { return at_ != At::Nothing && is_read_; }
   bool has_read_terminal() const { return at_ == At::Terminal && is_read_; }
+  /// The same for somebody who goes to another window now, and presses no key before.
+  bool can_have_read(vantor::Instant now) const {
+    return at_ != At::Nothing && (is_read_ || now - quiet_since_ >= reading_time);
+  }
 
  private:
   At at_ = At::Nothing;
   bool is_read_ = false;
   bool follows_pause_ = true;
-  /// The last key, if that came later than what is in view.
+  /// When the last key was pressed, or what is in view has come or changed, whichever was later.
   vantor::Instant quiet_since_;
 };
 

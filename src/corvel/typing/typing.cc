@@ -29,13 +29,13 @@ bool is_enter(const vantor::Keystroke& stroke) {
          (stroke.modifiers.control && (stroke.key == "m" || stroke.key == "j"));
 }
 
-/// Does the key add to a line? Down looks for a row.
+/// Does the key belong to a line? Down is pressed by whoever looks for a row in a list.
 bool types(const vantor::Keystroke& stroke) {
   return !is_enter(stroke) && !stroke.modifiers.control && stroke.key != "escape" &&
          stroke.key != "down";
 }
 
-/// Does it type or choose something? Other keys only lead to where more can be read.
+/// Does it type or choose something? Other keys do no harm to whoever hasn't looked.
 bool acts(const vantor::Keystroke& stroke) {
   const bool pastes = stroke.modifiers.control && stroke.key == "v";
   return is_enter(stroke) || types(stroke) || pastes;
@@ -48,7 +48,7 @@ bool clears_line(const InputItem& item) {
   return key->keystroke.key == "c" || key->keystroke.key == "u";
 }
 
-/// Is what follows it for something else?
+/// Is what follows it for another terminal, or for a list?
 bool leads_on(const InputItem& item) {
   return std::holds_alternative<PaneStep>(item) || std::holds_alternative<PaneSearch>(item) ||
          std::holds_alternative<PauseToggle>(item);
@@ -56,34 +56,26 @@ bool leads_on(const InputItem& item) {
 
 }  // namespace
 
-// ---- Keys ----
+// ---- What is before the user's eyes ----
 
-void Typing::press(const vantor::KeyPress& key) {
-  const vantor::Keystroke& stroke = key.keystroke;
-  sight_.press(key.pressed_at, key.is_held);
-  // Nobody was there to read it. They press a key to see whether the terminal is alive.
-  const vantor::Instant last = std::exchange(was_there_, key.pressed_at).value_or(key.pressed_at);
-  const bool is_unseen = came_ && key.pressed_at - last >= absence && !sight_.has_read_terminal();
-  if (is_unseen && acts(stroke)) sight_.begin_anew(key.pressed_at);
-  if (!key.is_held) is_key_stray_ = false;
-  if (!is_in_row()) has_list_changed_ = false;
-  if (came_ == By::Message && types(stroke)) sight_.begin_anew(key.pressed_at);
-
-  if (is_enter(stroke)) {
-    end_line(key.pressed_at);
-  } else if (types(stroke) && line_ != Line::Torn) {
-    line_ = is_blind() ? Line::Torn : Line::Whole;
-  } else if (came_ && stroke.key == "down") {  // they look for a row
-    line_ = Line::Ended;
+void Typing::see(Sight::At what, vantor::Instant now) {
+  if (what != Sight::At::Nothing) {
+    if (!was_there_) was_there_ = now;
+  } else {
+    // A list that they have read before they go elsewhere is nothing new when they are back.
+    const bool is_here = was_there_ && now - *was_there_ < absence;
+    const bool has_read = is_here && sight_.can_have_read(now);
+    if (has_read && came_ == By::List && line_ == Line::Ended) came_.reset();
+    if (was_there_) was_there_ = now - absence;
+    is_key_stray_ = true;  // nobody will hear of its release
   }
-  if (came_ != By::Message && line_ != Line::Torn && !is_blind()) came_.reset();
+  sight_.see(what, now);
 }
 
-/// One that lacks something doesn't run, and what is in front has to be read once more.
-void Typing::end_line(vantor::Instant when) {
-  const bool lacks_something = line_ == Line::Torn || line_ == Line::Stale;
-  line_ = lacks_something && is_blind() ? Line::Stale : Line::Ended;
-  if (lacks_something) sight_.begin_anew(when);
+void Typing::interrupt(By what) {
+  came_ = what;
+  if (line_ == Line::Whole || what == By::StrangeList) line_ = Line::Torn;
+  sight_.renew();
 }
 
 void Typing::turn() {
@@ -93,10 +85,47 @@ void Typing::turn() {
   line_ = has_lost() ? Line::Stale : Line::Ended;
 }
 
-void Typing::interrupt(By what) {
-  came_ = what;
-  if (line_ == Line::Whole || what == By::StrangeList) line_ = Line::Torn;
-  sight_.renew();
+// ---- Keys ----
+
+void Typing::press(const vantor::KeyPress& key) {
+  sight_.press(key.pressed_at, key.is_held);
+  press_after_absence(key);
+  if (!key.is_held) is_key_stray_ = false;
+  if (!is_in_row()) has_list_changed_ = false;
+  // Nothing on a message asks for letters: whoever types them hasn't seen it.
+  if (came_ == By::Message && types(key.keystroke)) sight_.begin_anew(key.pressed_at);
+  follow_line(key);
+  // They know of the list, and go on there. A message is there until it is answered.
+  if (came_ != By::Message && line_ != Line::Torn && !is_blind()) came_.reset();
+}
+
+/// Whoever comes back goes on as if they had never been away, or presses Enter to see whether the
+/// shell is alive. What came meanwhile they haven't seen, however long it was in view. Where that
+/// is no longer in front of the terminal, the key does what they mean.
+void Typing::press_after_absence(const vantor::KeyPress& key) {
+  const vantor::Instant last = std::exchange(was_there_, key.pressed_at).value_or(key.pressed_at);
+  const bool was_away = key.pressed_at - last >= absence;
+  if (was_away && came_ && !sight_.has_read_terminal() && acts(key.keystroke))
+    sight_.begin_anew(key.pressed_at);
+}
+
+void Typing::follow_line(const vantor::KeyPress& key) {
+  const vantor::Keystroke& stroke = key.keystroke;
+  if (is_enter(stroke)) return end_line(key.pressed_at);
+  if (types(stroke)) {
+    if (line_ != Line::Torn) line_ = is_blind() ? Line::Torn : Line::Whole;
+  } else if (came_ && stroke.key == "down") {
+    line_ = Line::Ended;  // they look at the list that came, and are done with their line
+  }
+}
+
+/// After a line that lacks something, what is in view has to be read once more: with that, this
+/// Enter is dropped. Whoever pressed it without a look may press it again, while a part of the line
+/// still stands there.
+void Typing::end_line(vantor::Instant when) {
+  const bool lacks_something = line_ == Line::Torn || line_ == Line::Stale;
+  line_ = lacks_something && is_blind() ? Line::Stale : Line::Ended;
+  if (lacks_something) sight_.begin_anew(when);
 }
 
 // ---- What is typed into the terminal ----
@@ -110,11 +139,12 @@ std::optional<InputItem> Typing::take(InputItem item, vantor::Instant now) {
     return std::nullopt;
   }
   if (!must_queue()) return item;
-  if (queue_.empty()) waits_since_ = now;
-  queue_.push_back(std::move(item));
+  queue(std::move(item), now);
   return std::nullopt;
 }
 
+/// Has the user read of the loss? It is forgotten then, but for a line that lacks something: its
+/// Enter must still find it.
 bool Typing::passes_loss(const InputItem& item) {
   if (is_release(item) || is_pending() || !sight_.has_read_terminal()) return false;
   if (clears_line(item)) line_ = Line::Ended;
@@ -122,28 +152,9 @@ bool Typing::passes_loss(const InputItem& item) {
   return true;
 }
 
-bool Typing::drops_step() {
-  // A pause within a line that went on without a look is none to read in.
-  const bool types_on = line_ == Line::Torn && has_lost();
-  if (!came_ || (!is_in_row() && sight_.has_read() && !types_on)) return false;
-  lose_step();
-  return true;
-}
-
-void Typing::lose_step() {
-  if (!came_) came_ = By::List;
-  lose({});
-  line_ = Line::Stale;  // they have left it
-}
-
-std::optional<InputItem> Typing::take_step(InputItem step, vantor::Instant now) {
-  if (drops_step()) return std::nullopt;
-  turn();
-  if (!must_queue()) return step;
+void Typing::queue(InputItem item, vantor::Instant now) {
   if (queue_.empty()) waits_since_ = now;
-  if (!awaits_another()) chosen_at_ = now;
-  queue_.push_back(std::move(step));
-  return std::nullopt;
+  queue_.push_back(std::move(item));
 }
 
 /// A command that was typed long ago must not run when its terminal comes after all.
@@ -164,7 +175,7 @@ std::optional<InputItem> Typing::take_next() {
     const std::optional<int64_t> step = step_of(queue_.front());
     if (!step && walk.steps != 0) break;
     if (!leads_on(queue_.front()) && losses_.contains(terminal_)) {
-      lose({});
+      lose({});  // what was typed behind something that is missing there
       break;
     }
     InputItem item = std::move(queue_.front());
@@ -174,6 +185,36 @@ std::optional<InputItem> Typing::take_next() {
     walk.steps += *step;
   }
   return walk.steps != 0 ? std::optional<InputItem>(walk) : std::nullopt;
+}
+
+// ---- Steps ----
+
+bool Typing::drops_step() {
+  if (!came_) return false;
+  // Whoever has typed on after a loss may only have looked at the keyboard.
+  const bool types_on = line_ == Line::Torn && has_lost();
+  const bool has_looked = !is_in_row() && sight_.has_read() && !types_on;
+  if (!has_looked) lose_step();
+  return !has_looked;
+}
+
+/// What the user does next would be for a place where they aren't.
+void Typing::lose_step() {
+  if (!came_) came_ = By::List;
+  lose({});
+  line_ = Line::Stale;  // the step has led them out of it
+}
+
+std::optional<InputItem> Typing::take_step(InputItem step, vantor::Instant now) {
+  turn();
+  if (!must_queue()) return step;
+  if (!awaits_another()) chosen_at_ = now;
+  queue(std::move(step), now);
+  return std::nullopt;
+}
+
+bool Typing::has_steps() const {
+  return std::ranges::any_of(queue_, leads_on);
 }
 
 // ---- The terminal that is on its way ----
@@ -208,24 +249,7 @@ void Typing::begin_listed(SlotId server, vantor::Instant now) {
 void Typing::begin_return(SlotId server, vantor::Instant now) {
   if (is_pending()) return;
   await(Awaited::Return, server, {}, now);
-  change_list(now);  // steps pass the machine by from now on
-}
-
-bool Typing::lose_server(SlotId server, bool may_return, vantor::Instant now) {
-  const bool has_lost = awaits_another() ? give_up() : !may_return && call_off();
-  if (!may_return) return has_lost;
-  begin_return(server, now);
-  if (has_lost) lose({});
-  return has_lost;
-}
-
-void Typing::begin_picture(std::shared_ptr<PicturePaste> picture, vantor::Instant now) {
-  picture_ = std::move(picture);
-  pasted_at_ = now;
-}
-
-bool Typing::has_steps() const {
-  return std::ranges::any_of(queue_, leads_on);
+  change_list(now);  // steps pass a machine by while it is away
 }
 
 bool Typing::matches(std::optional<uint64_t> answer) const {
@@ -240,8 +264,8 @@ std::optional<std::string_view> Typing::late_terminal(vantor::Instant now) const
 
 void Typing::arrive(const PaneKey& pane, bool is_in_front, vantor::Instant now) {
   const bool came_too_late = is_too_old(now);
-  // What was lost on the way to it is missing there. Steps may be among that, and one that is back
-  // may not be where the user believes to be, either.
+  // What was lost on the way to it is missing there. Steps may be among that: the user may then
+  // believe to be in another terminal, as they may when this one only came back.
   auto lost = losses_.extract(std::nullopt);
   const bool is_meant = awaits_another() && !lost;
   if (lost && is_pending()) {
@@ -258,7 +282,7 @@ void Typing::arrive(const PaneKey& pane, bool is_in_front, vantor::Instant now) 
 
 bool Typing::call_off() {
   const bool held_some = has_queue() || picture_;
-  if (held_some) drop_input();  // the line in a terminal that was left lacks its end
+  if (held_some) drop_input();  // what they had typed into the terminal before lacks its end
   awaited_ = Awaited::Nothing;
   return losses_.erase(std::nullopt) || held_some;
 }
@@ -273,9 +297,24 @@ void Typing::stay(const PaneKey& here, std::string why, vantor::Instant now) {
   if (give_up()) lose(std::move(why));
 }
 
+bool Typing::lose_server(SlotId server, bool may_return, vantor::Instant now) {
+  const bool has_lost = awaits_another() ? give_up() : !may_return && call_off();
+  if (!may_return) return has_lost;
+  begin_return(server, now);
+  if (has_lost) lose({});
+  return has_lost;
+}
+
+// ---- A picture on its way ----
+
+void Typing::begin_picture(std::shared_ptr<PicturePaste> picture, vantor::Instant now) {
+  picture_ = std::move(picture);
+  pasted_at_ = now;
+}
+
 // ---- What is lost ----
 
-/// What is typed now is lost, and with it what was typed before and still waits.
+/// What the user types now, and what they have typed before and still waits.
 void Typing::drop_input() {
   queue_.clear();
   picture_.reset();
@@ -284,7 +323,7 @@ void Typing::drop_input() {
 }
 
 void Typing::lose(std::string why, bool cuts_paste) {
-  // Without their steps they aren't where they believe to be.
+  // Their steps are lost, too, and they aren't where they believe to be.
   if (!came_ && has_steps()) came_ = By::List;
   drop_input();
   if (line_ == Line::Ended) line_ = Line::Stale;

@@ -48,6 +48,10 @@ class Story {
     if (auto* walk = std::get_if<PaneWalk>(&item)) go(walk->steps);
     if (std::holds_alternative<PaneStep>(item)) go(1);
   }
+  void step(FarCommand::JumpTo to) {
+    if (typing_.drops_step()) return;
+    if (auto item = typing_.take_step(PaneStep{to}, now_)) type(*item);
+  }
   void go(int64_t steps) {
     typed_[front_] += fmt::format("<{}>", steps);
     typing_.begin(SlotId::None, "b", now_);
@@ -65,9 +69,9 @@ class Story {
       now_ += 100ms;
       typing_.press(
           {.keystroke = {.modifiers = {.control = true}, .key = "tab"}, .pressed_at = now_});
-      if (auto item = typing_.take_step(PaneStep{}, now_)) type(*item);
+      step(FarCommand::JumpTo::Next);
     } else if (what == "back") {
-      if (auto item = typing_.take_step(PaneStep{FarCommand::JumpTo::Previous}, now_)) type(*item);
+      step(FarCommand::JumpTo::Previous);
     } else if (what == "choose") {  // in a list
       typing_.turn();
       typing_.call_off();
@@ -164,6 +168,7 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"no pause", "ls{lost}{drawn}xxxxxxxxxx\n", "a:ls"},
       {"a pause", "ls{lost}x\n{pause}y\n", "a:lsy\n"},
       {"... in the middle of a line", "ls{lost}xx{pause}y\nls{pause}\n", "a:lsy"},
+      {"... and all counts behind its Enter", "ls{lost}xx{pause}y\n{pause}\n", "a:lsy\n"},
       {"... which is cleared then", "ls{lost}xx{pause}{clear}y\n", "a:ls^y\n"},
       {"Enter counts when it's pressed once more", "ls{lost}{pause}\n\n{pause}\ny\n", "a:ls\ny\n"},
       {"... and nothing was typed meanwhile", "ls{lost}{pause}\nx{pause}\n{pause}\n", "a:ls\n"},
