@@ -89,9 +89,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
     const bool may_return = is_current && is_coming_back;
     const bool is_missed =
         typing_.awaits_another_from(slot.id) && !may_return && !palette_.is_behind();
-    const bool has_lost = !is_missed && lose_server(slot, may_return, cx);
+    if (!is_missed) lose_server(slot, may_return, cx);
     if (palette_.palette()) tell_palette_of_loss(slot, status.text, was_connected, cx);
-    if (palette_.palette() && has_lost) palette_.palette()->note_lost_input();
     if (is_missed) show_error(status.text, cx, Typing::By::List, slot.id);
   }
   if (!is_current) return;
@@ -148,7 +147,6 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   if (is_current && comes_back_upgraded(window, cx)) return;
   if (palette_.palette()) {
     tell_palette_of_loss(slot, failed.text, was_there, cx);
-    if (has_lost) palette_.palette()->note_lost_input();
   } else if (is_missed) {
     if (has_lost) failed.text = with_lost_input(std::move(failed.text));
     // Nothing else on the page would say which server it is.
@@ -161,7 +159,10 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
 }
 
 bool Corvel::lose_server(const PaneSlot& slot, bool may_return, Context& cx) {
-  return is_awaited(slot) && typing_.lose_server(slot.id, may_return, cx.app().now());
+  const bool has_lost =
+      is_awaited(slot) && typing_.lose_server(slot.id, may_return, cx.app().now());
+  if (has_lost && palette_.palette()) palette_.palette()->note_lost_input();
+  return has_lost;
 }
 
 /// Whoever is on the way to another server only cares for that one.
