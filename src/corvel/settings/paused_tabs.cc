@@ -143,10 +143,4 @@ bool PausedRegistry::forget_source(std::string_view source) {
   return std::erase_if(spaces, is_behind) + std::erase_if(tabs, is_behind) > 0;
 }
 
-bool can_type_into_pane(const TypingState& state) {
-  return state.pane_attached && state.connection_live && state.connection_active &&
-         !state.drops_commands && !state.keyboard_taken &&
-         (!state.needs_focus || state.terminal_focused);
-}
-
 }  // namespace corvel

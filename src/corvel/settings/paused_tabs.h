@@ -71,20 +71,4 @@ struct PausedRegistry {
   bool forget_source(std::string_view source);
 };
 
-/// What decides whether typed text may go to the pane that is shown.
-struct TypingState {
-  /// The pane's stream is attached, over a live connection that is the active one.
-  bool pane_attached = false;
-  bool connection_live = false;
-  bool connection_active = false;
-  /// The window drops what panes are told, or something in front takes the keys.
-  bool drops_commands = false;
-  bool keyboard_taken = false;
-  /// Set while a change of the window waits for its end: then the terminal must
-  /// also have the focus of an active window.
-  bool needs_focus = false;
-  bool terminal_focused = false;
-};
-bool can_type_into_pane(const TypingState& state);
-
 }  // namespace corvel

@@ -67,19 +67,6 @@ TEST(PausedTabs, WhatABrainNoLongerHasIsForgotten) {
   EXPECT_EQ(paused.count_for("far_ssh:r", "old"), 1u);
 }
 
-TEST(Typing, GoesToAPaneThatIsShownAndLive) {
-  const TypingState usual{
-      .pane_attached = true, .connection_live = true, .connection_active = true};
-  EXPECT_TRUE(can_type_into_pane(usual));
-  TypingState taken = usual, waiting = usual;
-  taken.keyboard_taken = true;
-  EXPECT_FALSE(can_type_into_pane(taken));
-  waiting.needs_focus = true;
-  EXPECT_FALSE(can_type_into_pane(waiting));
-  waiting.terminal_focused = true;
-  EXPECT_TRUE(can_type_into_pane(waiting));
-}
-
 class PausedFileTest : public testing::Test {
  protected:
   testing::TempFolder folder_;

@@ -129,9 +129,9 @@ class Corvel {
   /// The topmost layer; null where the terminal is in front.
   Layer* front() const;
   /// Whether what is typed reaches a program now.
-  bool can_use_terminal() const;
+  bool can_type_into_pane() const;
   /// Whether a picture or files can be put there: nothing is open over it.
-  bool is_uncovered() const { return can_use_terminal() && !shelf_.is_shown(); }
+  bool is_uncovered() const { return can_type_into_pane() && !shelf_.is_shown(); }
   /// Whether the pointer may act on the screen.
   bool can_select() const;
   bool has_focus(const Window& window) const { return window.is_focused(focus_); }

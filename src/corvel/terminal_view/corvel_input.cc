@@ -233,7 +233,7 @@ void Corvel::type_into_list(const InputItem& item, Context& cx) {
 
 void Corvel::carry_out(InputItem item, Context& cx) {
   // It may have come behind something that was opened while it was on its way.
-  const bool is_there = front() ? is_live(shown_, connections_) : can_use_terminal();
+  const bool is_there = front() ? is_live(shown_, connections_) : can_type_into_pane();
   if (!is_there) return keep_for_return(std::move(item), cx);
   if (go_over_servers(item, cx)) return;
   if (auto* typed = std::get_if<TypedInput>(&item)) {
@@ -301,7 +301,8 @@ void Corvel::lose_input(std::string why, Context& cx) {
 
 /// Reports the pointer or the focus to the program, if it can hear of them now.
 void Corvel::tell_program(std::string report) {
-  if (can_use_terminal()) connections_.send({FarCommand::Report{shown_->key(), std::move(report)}});
+  if (can_type_into_pane())
+    connections_.send({FarCommand::Report{shown_->key(), std::move(report)}});
 }
 
 /// Another client may have given the pane a size that hides the line with the caret.
@@ -385,7 +386,7 @@ void Corvel::activation_changed(Window& window, Context& cx) {
     changed = true;
   }
   note_sight(window, cx);
-  if (can_use_terminal()) {
+  if (can_type_into_pane()) {
     if (is_active) {
       claim_size();
       memory_.save_again();

@@ -129,15 +129,9 @@ void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
   cx.notify();
 }
 
-bool Corvel::can_use_terminal() const {
-  if (!shown_) return false;
-  const SlotState::Connected* session = connections_.current().connected();
-  return can_type_into_pane({
-      .pane_attached = shown_->glass->attached_stream().has_value(),
-      .connection_live = !shown_->brain->connection->is_lost(),
-      .connection_active = session && session->brain == shown_->brain,
-      .keyboard_taken = front() != nullptr,
-  });
+bool Corvel::can_type_into_pane() const {
+  return shown_ && !front() && has_shown_terminal(connections_.current()) &&
+         !shown_->brain->connection->is_lost() && shown_->glass->attached_stream();
 }
 
 // ---- Its screen ----

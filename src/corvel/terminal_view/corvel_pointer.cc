@@ -30,14 +30,14 @@ void Corvel::on_move(const vantor::PointerMove& move, Window& window, Context& c
 
 void Corvel::on_release(const vantor::ButtonRelease& release, Window& window, Context& cx) {
   if (pointer_.button() != release.button) return;
-  if (!can_use_terminal()) return pointer_.let_go();
+  if (!can_type_into_pane()) return pointer_.let_go();
   carry_out(pointer_.release(release), window, cx);
   if (!shown_.screen().selection) claim_size();  // which would end it
   cx.notify();
 }
 
 void Corvel::on_wheel(const vantor::WheelScroll& wheel, Window& window, Context& cx) {
-  if (can_use_terminal() && !typing_.is_pending())
+  if (can_type_into_pane() && !typing_.is_pending())
     carry_out(pointer_.turn_wheel(wheel), window, cx);
 }
 

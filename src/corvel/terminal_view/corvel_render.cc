@@ -176,7 +176,7 @@ AnyElement Corvel::render_screen(Window& window, Context& cx) const {
                       .formulas = shown_.formulas()};
   bool answers_call = shown_->meta.stamp && is_looked_at(window);
   const bool is_news = !is_pool_connected_ || memory_.has_to_hear_of(shown_->key());
-  if (can_use_terminal() && (recorder_ || answers_call || is_news)) {
+  if (can_type_into_pane() && (recorder_ || answers_call || is_news)) {
     screen.painted = [view = cx.weak(), answers_call](Window& window, App& app) {
       app.defer([view, answers_call, id = window.id](App& app) {
         (void)app.update_window(id, [&](Window& window, App& app) {
@@ -222,7 +222,7 @@ void Corvel::size_grid(Window& window, Context& cx) {
   const SheetInsets insets = shelf_.insets(window);
   CellMetrics metrics = cell_metrics(window, appearance_font_size(cx), insets.top, insets.bottom,
                                      terminal_face_setting(cx));
-  bool keeps_selection = metrics == metrics_ && can_use_terminal() && !typing_.is_pending() &&
+  bool keeps_selection = metrics == metrics_ && can_type_into_pane() && !typing_.is_pending() &&
                          composition_.is_empty() && window.is_focused(focus_) && !shelf_.is_shown();
   if (!keeps_selection) pointer_.discard_selection();
   metrics_ = metrics;
@@ -244,7 +244,7 @@ bool Corvel::is_looked_at(const Window& window) const {
 }
 
 void Corvel::note_painted(bool answers_call, Window& window, Context& cx) {
-  if (!can_use_terminal()) return;
+  if (!can_type_into_pane()) return;
   if (recorder_) recorder_->note_painted(shown_.screen().content.rows, shown_->row.pane_id);
   if (answers_call && shown_->meta.stamp) {
     connections_.send({FarCommand::Receipt{*shown_->meta.stamp, shown_->key()}});
