@@ -1,6 +1,9 @@
 #include "platform/desktop/input_method_link.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <array>
 #include <clocale>
 #include <utility>
 
@@ -46,6 +49,23 @@ constexpr uint16_t synchronous = 1, has_text = 2, has_symbol = 4;
 
 Atom atom(const std::string& name) {
   return XInternAtom(x11()->display, name.c_str(), false);
+}
+
+/// For long messages. Some partners read all that a property has at once, so no two that may be
+/// unread share one. Xlib doesn't remember so many names, and would ask the X server for each.
+Atom message_property(size_t number) {
+  static const auto properties = [] {
+    std::array<std::array<char, 16>, 1000> names;
+    std::array<char*, names.size()> list;
+    for (size_t i = 0; i < names.size(); ++i) {
+      *fmt::format_to(names[i].data(), "_client{}", i) = 0;
+      list[i] = names[i].data();
+    }
+    std::array<Atom, names.size()> found;
+    XInternAtoms(x11()->display, list.data(), static_cast<int>(list.size()), false, found.data());
+    return found;
+  }();
+  return properties[number % properties.size()];
 }
 
 std::u32string characters_of(std::string_view text) {
@@ -94,8 +114,7 @@ void InputMethodLink::send(uint8_t kind, const WireWriter& body) {
     event.xclient.format = 8;
     std::ranges::copy(bytes, event.xclient.data.b);
   } else {
-    // Some read all that a property has at once, so no two that may be unread share one.
-    const Atom property = atom("_client" + std::to_string(sent_++ % 1000));
+    const Atom property = message_property(sent_++);
     XChangeProperty(display, partner_, property, XA_STRING, 8, PropModeAppend,
                     reinterpret_cast<const unsigned char*>(bytes.data()),
                     static_cast<int>(bytes.size()));
