@@ -20,7 +20,7 @@ using platform::Wake;
 
 namespace {
 
-constexpr std::chrono::seconds invitation_time{600};
+constexpr uint64_t invitation_seconds = 600;
 
 /// The certificate that clients have pinned, or a first one.
 Result<platform::TlsIdentity> open_identity(const std::string& path) {
@@ -121,7 +121,7 @@ Result<std::unique_ptr<Gateway>> Gateway::start(Options options) {
   TRY(platform::create_folders(options.folder));
   auto identity = TRY(open_identity(options.folder + "/identity.pem"));
   std::string fingerprint = TRY(platform::certificate_fingerprint(identity.pem));
-  GuestBook guests = TRY(GuestBook::open(options.folder + "/devices.json"));
+  GuestBook guests = TRY(GuestBook::open(options.folder));
   headless::owner::ServerPrefs prefs = TRY(read_server_prefs(options));
   auto listener = TRY(platform::network().listen({.ip = {127, 0, 0, 1}, .port = options.port}));
   auto state = std::make_unique<State>(std::move(options), std::move(identity), std::move(guests),
@@ -151,19 +151,16 @@ const std::string& Gateway::fingerprint() const {
 }
 
 Result<std::string> Gateway::invite(Invitation kind) {
+  const uint64_t end = unix_seconds() + invitation_seconds;
   std::unique_lock held(state_->house.lock);
-  auto end_here = base::Instant::clock::now() + invitation_time;
-  std::string token = TRY(state_->house.guests.invite({.kind = kind, .end = end_here}));
+  std::string token = TRY(state_->house.guests.invite({.kind = kind, .end = end}));
   held.unlock();
   headless::PairPayload payload{
       .host = "127.0.0.1", .port = address().port, .token = token, .fp = state_->fingerprint};
-  auto end = std::chrono::system_clock::now() + invitation_time;
-  auto until = std::chrono::duration_cast<std::chrono::seconds>(end.time_since_epoch()).count();
-  return json::to_text(
-      headless::PairResponse{.payload = json::to_text(payload),
-                             .code = std::move(token),
-                             .until = static_cast<uint64_t>(until),
-                             .life_s = static_cast<uint64_t>(invitation_time.count())});
+  return json::to_text(headless::PairResponse{.payload = json::to_text(payload),
+                                              .code = std::move(token),
+                                              .until = end,
+                                              .life_s = invitation_seconds});
 }
 
 std::optional<AskedDevice> Gateway::answer(Answer answer, std::chrono::milliseconds patience) {

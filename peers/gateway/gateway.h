@@ -6,8 +6,9 @@
 //   ... a client comes with it ...
 //   gateway->answer(Answer::Allow, patience);
 //
-// Started again with the same folder and port it is the same gateway: its certificate and the keys
-// of its devices stay. Any thread may call it. When the object goes, so do its clients.
+// Started again with the same folder and port it is the same gateway: its certificate, the keys of
+// its devices and its invitations stay. Any thread may call it. When the object goes, so do its
+// clients.
 #pragma once
 #include <chrono>
 #include <cstdint>
@@ -36,7 +37,7 @@ struct Machine {
 };
 
 struct Options {
-  /// Where certificate and keys are kept.
+  /// Where it keeps what outlives it.
   std::string folder;
   /// 0: any free one.
   uint16_t port = 0;

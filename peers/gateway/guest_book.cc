@@ -15,9 +15,34 @@ using base::Result;
 namespace {
 
 constexpr size_t key_bytes = 32;
+constexpr char devices_file[] = "/devices.json";
+constexpr char invitations_file[] = "/invitations.json";
 
 const std::string& id_of(const Guest& guest) {
   return guest.info.device.id;
+}
+
+bool is_public(const IssuedInvitation& invitation) {
+  return invitation.is_public;
+}
+
+bool has_ended(const IssuedInvitation& invitation) {
+  return invitation.end <= unix_seconds();
+}
+
+/// Empty where there is no file.
+template <class T>
+Result<std::vector<T>> read_list(const std::string& path) {
+  auto text = platform::read_file(path);
+  if (text) return json::from_text<std::vector<T>>(*text);
+  if (text.error().kind == base::ErrorKind::NotFound) return std::vector<T>();
+  return std::unexpected(std::move(text).error());
+}
+
+Result<> write_list(const std::string& folder, const char* file, const auto& list) {
+  TRY(platform::write_atomic(folder + file, json::to_text(list)));
+  // Until the folder is on the disk, too, a power cut can bring the old file back.
+  return platform::disk().sync(TRY(platform::disk().open(folder, platform::Open::ReadLinked)));
 }
 
 }  // namespace
@@ -26,31 +51,58 @@ bool Guest::has_expired() const {
   return info.expires && *info.expires <= unix_seconds();
 }
 
-Result<GuestBook> GuestBook::open(std::string path) {
-  GuestBook book(std::move(path));
-  auto text = platform::read_file(book.path_);
-  if (text) {
-    book.guests_ = TRY(json::from_text<std::vector<Guest>>(*text));
-  } else if (text.error().kind != base::ErrorKind::NotFound) {
-    return std::unexpected(std::move(text).error());
-  }
+Result<GuestBook> GuestBook::open(std::string folder) {
+  GuestBook book(std::move(folder));
+  book.guests_ = TRY(read_list<Guest>(book.folder_ + devices_file));
+  book.invitations_ = TRY(read_list<IssuedInvitation>(book.folder_ + invitations_file));
   return book;
 }
 
 Result<> GuestBook::save() const {
-  return platform::write_atomic(path_, json::to_text(guests_));
+  return write_list(folder_, devices_file, guests_);
 }
 
 Result<std::string> GuestBook::invite(IssuedInvitation invitation) {
   std::string token = TRY(platform::random_hex(key_bytes));
-  invitations_.insert_or_assign(token, std::move(invitation));
+  invitation.token_digest = base::sha256_hex(token);
+  auto invitations = invitations_;
+  if (invitation.is_public) std::erase_if(invitations, is_public);
+  invitations.push_back(std::move(invitation));
+  TRY(replace_invitations(std::move(invitations)));
   return token;
 }
 
 const IssuedInvitation* GuestBook::find_invitation(const std::string& token) const {
-  auto found = invitations_.find(token);
-  bool is_good = found != invitations_.end() && base::Instant::clock::now() < found->second.end;
-  return is_good ? &found->second : nullptr;
+  auto found =
+      std::ranges::find(invitations_, base::sha256_hex(token), &IssuedInvitation::token_digest);
+  bool is_good = found != invitations_.end() && !found->is_spent && !has_ended(*found);
+  return is_good ? &*found : nullptr;
+}
+
+const IssuedInvitation* GuestBook::public_invitation() const {
+  auto found = std::ranges::find_if(invitations_, is_public);
+  return found == invitations_.end() ? nullptr : &*found;
+}
+
+Result<> GuestBook::spend_invitation(const std::string& token) {
+  const std::string digest = base::sha256_hex(token);
+  auto invitations = invitations_;
+  for (IssuedInvitation& invitation : invitations)
+    invitation.is_spent |= invitation.token_digest == digest;
+  return replace_invitations(std::move(invitations));
+}
+
+Result<> GuestBook::close_public_invitation() {
+  auto others = invitations_;
+  std::erase_if(others, is_public);
+  return replace_invitations(std::move(others));
+}
+
+Result<> GuestBook::replace_invitations(std::vector<IssuedInvitation> invitations) {
+  std::erase_if(invitations, has_ended);
+  TRY(write_list(folder_, invitations_file, invitations));
+  invitations_ = std::move(invitations);
+  return {};
 }
 
 Guest* GuestBook::find(std::string_view device_id) {
@@ -91,8 +143,8 @@ Result<bool> GuestBook::remove(std::string_view device_id) {
 }
 
 Result<> GuestBook::clear() {
+  TRY(replace_invitations({}));
   guests_.clear();
-  invitations_.clear();
   return save();
 }
 
@@ -103,6 +155,26 @@ const json::Record& describe(json::For<Guest>) {
   };
   static constexpr json::Record record{"struct Guest", json::Unknown::Refused, fields};
   return record;
+}
+
+const json::Record& describe(json::For<IssuedInvitation>) {
+  static constexpr json::Field fields[] = {
+      json::required<&IssuedInvitation::kind>("kind"),
+      json::required<&IssuedInvitation::end>("end"),
+      json::required<&IssuedInvitation::device_id>("device_id"),
+      json::required<&IssuedInvitation::is_public>("public"),
+      json::required<&IssuedInvitation::is_spent>("spent"),
+      json::required<&IssuedInvitation::token_digest>("token_digest"),
+  };
+  // A newer gateway may have written more, before its update was taken back.
+  static constexpr json::Record record{"struct IssuedInvitation", json::Unknown::Ignored, fields};
+  return record;
+}
+
+const json::Names& describe(json::For<Invitation>) {
+  static constexpr std::string_view names[] = {"shared", "owner"};
+  static constexpr json::Names table{names};
+  return table;
 }
 
 }  // namespace gateway

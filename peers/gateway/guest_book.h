@@ -1,14 +1,13 @@
-// Who may come in: devices that have a key, and invitations that nobody has used yet. Keys are kept
-// in a file, as digests: it can't open the door to anybody who reads it.
+// Who may come in: devices that have a key, and whoever was invited. Both are kept in files, with
+// digests of keys and tokens: these can't open the door to anybody who reads them. What was changed
+// is on the disk when a call succeeds, and outlives a power cut.
 #pragma once
-#include <chrono>
-#include <map>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "base/channel.h"
 #include "base/json/record.h"
 #include "headless/records/owner_devices.h"
 #include "peers/gateway/gateway.h"
@@ -18,9 +17,14 @@ namespace gateway {
 /// For one device.
 struct IssuedInvitation {
   Invitation kind = Invitation::Shared;
-  base::Instant end;
+  /// In seconds since 1970.
+  uint64_t end = 0;
   /// The only device that may use it; empty: any.
   std::string device_id;
+  /// The one that the owner shows to everybody. The next such takes its place.
+  bool is_public = false;
+  bool is_spent = false;
+  std::string token_digest;
 };
 
 struct Guest {
@@ -33,13 +37,16 @@ struct Guest {
 
 class GuestBook {
  public:
-  static base::Result<GuestBook> open(std::string path);
+  static base::Result<GuestBook> open(std::string folder);
 
   /// Gives the token.
   base::Result<std::string> invite(IssuedInvitation invitation);
   /// Null where the token is unknown, used or too old.
   const IssuedInvitation* find_invitation(const std::string& token) const;
-  void spend_invitation(const std::string& token) { invitations_.erase(token); }
+  /// Null where there is none; it may be used or too old.
+  const IssuedInvitation* public_invitation() const;
+  base::Result<> spend_invitation(const std::string& token);
+  base::Result<> close_public_invitation();
 
   const std::vector<Guest>& guests() const { return guests_; }
   Guest* find(std::string_view device_id);
@@ -57,13 +64,17 @@ class GuestBook {
   base::Result<> clear();
 
  private:
-  explicit GuestBook(std::string path) : path_(std::move(path)) {}
+  explicit GuestBook(std::string folder) : folder_(std::move(folder)) {}
+  /// In place of those that there were. They stay where this fails.
+  base::Result<> replace_invitations(std::vector<IssuedInvitation> invitations);
 
-  std::string path_;
+  std::string folder_;
   std::vector<Guest> guests_;
-  std::map<std::string, IssuedInvitation> invitations_;
+  std::vector<IssuedInvitation> invitations_;
 };
 
 const json::Record& describe(json::For<Guest>);
+const json::Record& describe(json::For<IssuedInvitation>);
+const json::Names& describe(json::For<Invitation>);
 
 }  // namespace gateway

@@ -10,9 +10,10 @@ uint64_t unix_seconds() {
 }
 
 base::Result<> House::decide(Visitor& visitor, bool is_allowed, bool is_full, bool may_read) {
+  // First: a power cut in between may cost an invitation, but never leaves one beside its key.
+  TRY(guests.spend_invitation(visitor.asks->invitation));
   Visitor::Verdict verdict;
   if (is_allowed) verdict.key = TRY(guests.issue_key(visitor.asks->device, is_full, may_read));
-  guests.spend_invitation(visitor.asks->invitation);
   ++revision;
   visitor.verdict = std::move(verdict);
   visitor.news.set();

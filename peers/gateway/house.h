@@ -50,13 +50,6 @@ struct Visitor {
   std::optional<Verdict> verdict;
 };
 
-/// The invitation that the owner shows to everybody. The generation names its latest change.
-struct SharedInvitation {
-  std::string generation;
-  std::string token;
-  base::Instant end;
-};
-
 struct House {
   House(Options options, platform::TlsIdentity identity, GuestBook guests,
         headless::owner::ServerPrefs prefs)
@@ -67,8 +60,8 @@ struct House {
 
   const Options options;
   const platform::TlsIdentity identity;
-  /// By anybody, or what the owner has last changed: an invitation doesn't outlive the gateway. At
-  /// first its start.
+  /// By anybody, or what the owner has last changed: an update would cut off the device that was
+  /// invited and waits. At first the gateway's start.
   std::atomic<base::Instant> last_input = base::Instant::clock::now();
 
   std::mutex lock;
@@ -81,7 +74,6 @@ struct House {
   std::list<std::shared_ptr<Visitor>> visitors;
   /// Kept in a file, as the devices are.
   headless::owner::ServerPrefs prefs;
-  SharedInvitation invitation;
   /// Grows with each change that somebody makes here.
   uint64_t revision = 1;
   uint64_t last_request = 0;

@@ -52,9 +52,15 @@ const json::Record& describe(json::For<OwnerSettings>) {
   return record;
 }
 
-uint64_t seconds_until(base::Instant end) {
-  auto left = std::chrono::ceil<std::chrono::seconds>(end - base::Instant::clock::now());
-  return left.count() > 0 ? static_cast<uint64_t>(left.count()) : 0;
+/// What the owner sees of the shared invitation. Its digest names it.
+owner::PairState pairing_of(const GuestBook& guests) {
+  const IssuedInvitation* shared = guests.public_invitation();
+  if (!shared) return {.generation = "none"};
+  const uint64_t now = unix_seconds();
+  const uint64_t left = shared->end > now ? shared->end - now : 0;
+  return {.generation = shared->token_digest,
+          .seconds_left = left,
+          .spent = left > 0 && shared->is_spent};
 }
 
 owner::Ask ask_of(const Visitor& visitor) {
@@ -94,7 +100,6 @@ Result<owner::ServerPrefs> read_server_prefs(const Options& options) {
 }
 
 Result<OwnerDesk> OwnerDesk::open(House& house, uint16_t port, std::string fingerprint) {
-  house.invitation.generation = TRY(platform::random_hex(8));
   return OwnerDesk(house, port, std::move(fingerprint), TRY(platform::random_hex(16)));
 }
 
@@ -116,7 +121,7 @@ class OwnerDesk::Work {
   }
   Outcome operator()(const access::Close& asked) {
     if (!is_current(asked.generation)) return std::nullopt;
-    return replace_invitation({}) ? changed() : std::nullopt;
+    return house_.guests.close_public_invitation() ? changed() : std::nullopt;
   }
   Outcome operator()(const access::ChangeLock& asked) {
     if (!is_current(asked.generation) || !headless::normalize_pairing_host(asked.host))
@@ -191,10 +196,9 @@ class OwnerDesk::Work {
 
   /// Gives the token.
   std::optional<std::string> invite_over_ssh(const std::string& device_id) {
-    constexpr std::chrono::seconds enough{180};
-    auto token = house_.guests.invite({.kind = Invitation::Owner,
-                                       .end = base::Instant::clock::now() + enough,
-                                       .device_id = device_id});
+    constexpr uint64_t enough = 180;
+    auto token = house_.guests.invite(
+        {.kind = Invitation::Owner, .end = unix_seconds() + enough, .device_id = device_id});
     return token ? std::optional(*std::move(token)) : std::nullopt;
   }
   Outcome pair(const owner::PairClient& asked) {
@@ -235,23 +239,14 @@ class OwnerDesk::Work {
   }
 
   bool is_current(const std::string& generation) const {
-    return generation == house_.invitation.generation;
-  }
-  bool replace_invitation(SharedInvitation invitation) {
-    auto generation = platform::random_hex(8);
-    if (!generation) return false;
-    house_.guests.spend_invitation(house_.invitation.token);
-    house_.invitation = std::move(invitation);
-    house_.invitation.generation = *std::move(generation);
-    return true;
+    return generation == pairing_of(house_.guests).generation;
   }
   Outcome invite(const std::string& host, uint64_t seconds) {
     constexpr uint64_t year = 365 * 86400;
     if (!headless::normalize_pairing_host(host) || seconds == 0 || seconds > year)
       return std::nullopt;
-    auto end = base::Instant::clock::now() + std::chrono::seconds(seconds);
-    auto token = house_.guests.invite({.end = end});
-    if (!token || !replace_invitation({.token = *token, .end = end})) return std::nullopt;
+    auto token = house_.guests.invite({.end = unix_seconds() + seconds, .is_public = true});
+    if (!token) return std::nullopt;
     headless::PairPayload payload{
         .host = host, .port = desk_.port_, .token = *token, .fp = desk_.fingerprint_};
     return changed(owner::Invitation{json::to_text(payload)});
@@ -287,18 +282,13 @@ owner::SnapshotV3 OwnerDesk::snapshot(const RunningMux& mux) const {
     server.devices.push_back(info.device);
   }
 
-  const SharedInvitation& shared = house_.invitation;
-  const uint64_t seconds_left = shared.token.empty() ? 0 : seconds_until(shared.end);
-  owner::SnapshotV3 state{
-      .server = std::move(server),
-      .revision = house_.revision,
-      .devices = std::move(devices),
-      .pairing = {.generation = shared.generation,
-                  .seconds_left = seconds_left,
-                  .spent = seconds_left > 0 && !house_.guests.find_invitation(shared.token)},
-      .policy = owner::first_policy(),
-      .model_health = no_captions,
-      .prefs = house_.prefs};
+  owner::SnapshotV3 state{.server = std::move(server),
+                          .revision = house_.revision,
+                          .devices = std::move(devices),
+                          .pairing = pairing_of(house_.guests),
+                          .policy = owner::first_policy(),
+                          .model_health = no_captions,
+                          .prefs = house_.prefs};
   for (owner::Setting& setting : list_settings(house_.prefs, port_))
     state.settings.push_back(upgrade_setting(std::move(setting)));
   return state;

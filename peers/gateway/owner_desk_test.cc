@@ -3,14 +3,19 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
+#include <functional>
 #include <future>
+#include <regex>
 
 #include "headless/records/invitation.h"
 #include "headless/records/owner_request.h"
 #include "peers/gateway/control_socket.h"
 #include "peers/gateway/testing/running_brain.h"
 #include "peers/gateway/testing/test_device.h"
+#include "platform/os/disk.h"
+#include "platform/os/testing/stand_in.h"
 #include "testing/temp_folder.h"
 
 namespace gateway {
@@ -18,6 +23,31 @@ namespace {
 
 namespace owner = headless::owner;
 using std::chrono::seconds;
+
+/// Takes so many steps, fails once, and works again.
+struct FaultyDisk : platform::Disk {
+  explicit FaultyDisk(int steps) : steps(steps) {}
+
+  base::Result<> step() {
+    if (steps-- != 0) return {};
+    return base::fail(base::ErrorKind::Other, "Input/output error");
+  }
+  base::Result<size_t> write(const platform::File& file, std::string_view bytes) override {
+    TRY(step());
+    return Disk::write(file, bytes);
+  }
+  base::Result<> sync(const platform::File& file) override {
+    TRY(step());
+    return Disk::sync(file);
+  }
+  base::Result<> rename(const platform::Place& from, const platform::Place& to,
+                        platform::IfExists existing) override {
+    TRY(step());
+    return Disk::rename(from, to, existing);
+  }
+
+  std::atomic<int> steps;
+};
 
 struct OwnerTest : testing::Test {
   OwnerTest() {
@@ -29,10 +59,12 @@ struct OwnerTest : testing::Test {
   void start() {
     gateway.reset();
     gateway = Gateway::start({.folder = home / "gateway",
+                              .port = port,
                               .instance = "main",
                               .machines = {{"Second", "two"}},
                               .control_socket = home / "run/control.sock"})
                   .value();
+    port = gateway->address().port;
     ask(owner::ReadSnapshot());
   }
 
@@ -51,12 +83,21 @@ struct OwnerTest : testing::Test {
     reply = *std::move(read);
     return true;
   }
-  /// Comes with the invitation, and waits.
-  void come_with(std::string_view invitation) {
+  /// Gives the shared invitation.
+  std::string invite() {
+    const std::string generation = reply.snapshot.pairing.generation;
+    EXPECT_TRUE(ask(owner::Access{owner::access::Public{generation, 600, "127.0.0.1"}}));
+    return result<owner::Invitation>().payload;
+  }
+  void take(std::string_view invitation) {
     auto read = headless::parse_pairing_text(invitation).value();
     device.address = read.dial;
     device.access.pin = read.fingerprint;
     device.access.token = read.token;
+  }
+  /// Comes with the invitation, and waits.
+  void come_with(std::string_view invitation) {
+    take(invitation);
     coming = std::async(std::launch::async, [this] {
       headless::GatewayAdmission admission{.pending = [] {},
                                            .save_key =
@@ -75,6 +116,7 @@ struct OwnerTest : testing::Test {
   const owner::DeviceInfo& laptop() const { return reply.snapshot.devices.at(0); }
 
   testing::TempFolder home;
+  uint16_t port = 0;
   std::unique_ptr<Gateway> gateway;
   owner::ResponseV3 reply;
   TestDevice device;
@@ -86,7 +128,7 @@ TEST_F(OwnerTest, ADeviceComesWithTheSharedInvitationAndStaysAsLongAsTheOwnerWan
   const std::string generation = reply.snapshot.pairing.generation;
   ASSERT_TRUE(ask(owner::Access{owner::access::Public{generation, 600, "127.0.0.1"}}));
   EXPECT_FALSE(ask(owner::Access{owner::access::Public{generation, 600, "127.0.0.1"}})) << "stale";
-  EXPECT_EQ(reply.snapshot.pairing.seconds_left, 600);
+  EXPECT_NEAR(static_cast<double>(reply.snapshot.pairing.seconds_left), 600, 60);
   come_with(result<owner::Invitation>().payload);
   EXPECT_FALSE(reply.snapshot.pairing.spent);
 
@@ -125,6 +167,88 @@ TEST_F(OwnerTest, ADeviceComesWithTheSharedInvitationAndStaysAsLongAsTheOwnerWan
   ASSERT_TRUE(ask(owner::Access{owner::access::Revoke{laptop().device}}));
   while (link->transport->read(buffer)) continue;
   EXPECT_TRUE(reply.snapshot.devices.empty());
+}
+
+TEST_F(OwnerTest, AnInvitationOutlivesTheGatewayUntilADeviceHasUsedIt) {
+  RunningBrain brain("main");
+  const std::string invitation = invite();
+  const std::string generation = reply.snapshot.pairing.generation;
+  start();
+  EXPECT_EQ(reply.snapshot.pairing.generation, generation);
+  EXPECT_NEAR(static_cast<double>(reply.snapshot.pairing.seconds_left), 600, 60);
+  EXPECT_FALSE(reply.snapshot.pairing.spent);
+  come_with(invitation);
+  EXPECT_FALSE(testing::read_file(home / "gateway/invitations.json").contains(device.access.token));
+  ASSERT_TRUE(ask(
+      owner::Access{owner::access::Decide{reply.snapshot.server.asks.at(0), true, true, true}}));
+  auto link = coming.get();
+  ASSERT_TRUE(link) << link.error().text;
+
+  start();
+  EXPECT_TRUE(reply.snapshot.pairing.spent);
+  EXPECT_TRUE(device.link()) << "with its key";
+  take(invitation);
+  EXPECT_EQ(device.link().error().text, "Corvel gateway refused access");
+}
+
+TEST_F(OwnerTest, AnInvitationFromBeforeARestartIsTakenBack) {
+  using Way = std::function<owner::AccessOp(const std::string& generation)>;
+  const std::pair<const char*, Way> ways[] = {
+      {"closed", [](auto& generation) { return owner::access::Close{generation}; }},
+      {"replaced",
+       [](auto& generation) {
+         return owner::access::Public{generation, 600, "127.0.0.1"};
+       }},
+      {"the lock is changed", [](auto& generation) {
+         return owner::access::ChangeLock{generation, "127.0.0.1"};
+       }}};
+  for (const auto& [name, way] : ways) {
+    SCOPED_TRACE(name);
+    take(invite());
+    start();
+    const owner::Access asked{way(reply.snapshot.pairing.generation)};
+    {
+      FaultyDisk disk(0);
+      platform::StandIn<platform::Disk> in_force(disk);
+      EXPECT_FALSE(ask(asked));
+    }
+    ASSERT_TRUE(ask(asked));
+    EXPECT_EQ(device.link().error().text, "Corvel gateway refused access");
+    start();
+    EXPECT_EQ(device.link().error().text, "Corvel gateway refused access") << "after a restart";
+  }
+}
+
+TEST_F(OwnerTest, AnInvitationThatEndedWhileTheGatewayWasAwayIsForgotten) {
+  take(invite());
+  gateway.reset();
+  const std::string file = home / "gateway/invitations.json";
+  const std::regex end(R"("end":[0-9]+)");
+  testing::write_file(file, std::regex_replace(testing::read_file(file), end, R"("end":1)"));
+  start();
+  EXPECT_EQ(reply.snapshot.pairing.seconds_left, 0);
+  EXPECT_EQ(device.link().error().text, "Corvel gateway refused access");
+  ASSERT_TRUE(gateway->invite(Invitation::Shared));
+  EXPECT_FALSE(testing::read_file(file).contains(R"("end":1,)"));
+}
+
+TEST_F(OwnerTest, WhereverTheDiskFailsNoInvitationIsLeftBesideTheKeyThatItGave) {
+  bool is_let_in = false;
+  for (int steps = 0; !is_let_in; ++steps) {
+    SCOPED_TRACE(steps);
+    come_with(invite());
+    const owner::Ask asked = reply.snapshot.server.asks.at(0);
+    FaultyDisk disk(steps);
+    {
+      platform::StandIn<platform::Disk> in_force(disk);
+      is_let_in = ask(owner::Access{owner::access::Decide{asked, true, true, true}});
+      gateway.reset();
+    }
+    coming.wait();
+    start();
+    EXPECT_TRUE(reply.snapshot.devices.empty() || reply.snapshot.pairing.spent);
+    EXPECT_TRUE(!is_let_in || !reply.snapshot.devices.empty());
+  }
 }
 
 TEST_F(OwnerTest, WhatTheOwnerChangesIsKeptAndHoldsUpdatesOff) {
