@@ -31,7 +31,7 @@ TEST(Corvel, ComesBackToTheTerminalThatWasLeft) {
   pane.open();
   EXPECT_THAT(desk.seen(), HasSubstr("user@host:~$"));
   EXPECT_EQ(desk.system->title, "Локально · shell p1 — ondrel-corvel");
-  // It was the right one, so now it gets the window's size.
+  // The terminal that came is the one that was left, so now it gets the window's size.
   EXPECT_THAT(worker.asked(), ::testing::MatchesRegex("<[0-9]+x[0-9]+>"));
   desk.platform->fake_dispatcher->advance(20s);
   EXPECT_THAT(desk.seen(), HasSubstr("user@host:~$"));
@@ -45,7 +45,7 @@ TEST(Corvel, KeysAndTextReachTheProgramInTheirOrder) {
   desk.press("up", platform::VK_UP);
   desk.press("ctrl-c", 'C');
   desk.press("ctrl-с", 'C');  // the Cyrillic letter of the same key
-  desk.press("alt-v", 'V');   // the window's own
+  desk.press("alt-v", 'V');   // pastes pictures, and isn't the program's
   EXPECT_EQ(terminal.worker.asked(), "ls\r\x1b[A\x03\x03");
   desk.settle();
   desk.platform->fake_dispatcher->advance(1s);  // there was no picture to paste
@@ -163,7 +163,8 @@ TEST(Corvel, AProgramCopies) {
   ASSERT_TRUE(terminal.desk.platform->clipboard);
   EXPECT_EQ(terminal.desk.platform->clipboard->text(), "copied");
 
-  // A pane that comes back to the window has nothing to say about what was copied since.
+  // What a program copied before its pane was shown is old, and the user has copied something
+  // since.
   Pane other(terminal.worker, "p2", "% ");
   other.print("\x1b]52;c;Y29waWVk\x07");
   terminal.desk.app->write_to_clipboard(vantor::ClipboardItem::from_text("the user's own"));
@@ -205,7 +206,7 @@ TEST(Corvel, TypingGoesOnWhileAnotherPaneIsOnItsWay) {
   EXPECT_EQ(terminal.worker.asked(), "b\r");
   EXPECT_EQ(desk.system->title, "Локально · shell p2 — ondrel-corvel");
 
-  // Two steps forwards and one back, while the first is under way, are none.
+  // While the first step is under way, the others add up: two forwards, one back and one forwards.
   desk.press("ctrl-tab", platform::VK_TAB);
   desk.press("ctrl-tab", platform::VK_TAB);
   desk.press("ctrl-tab", platform::VK_TAB);
@@ -299,7 +300,7 @@ TEST(Corvel, ALostConnectionIsOpenedAgain) {
   EXPECT_THAT(desk.seen(), HasSubstr("Связь с локальным mux потеряна")) << "it ended the line";
   desk.platform->fake_dispatcher->advance(1s);
 
-  // Nothing answers under this name, which is tried on a thread of its own.
+  // No brain has the name that tests use. A thread of its own finds that out.
   desk.press("enter", platform::VK_RETURN);
   EXPECT_TRUE(sees_soon(desk, "Локально · Не запущен")) << desk.seen();
 }

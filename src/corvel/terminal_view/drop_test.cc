@@ -19,7 +19,7 @@ using Phase = vantor::FileDragging::Phase;
 constexpr vantor::Point over{100, 100};
 constexpr char title[] = "Файлов: 2 · Локально · Space: Work";
 
-/// Takes files. The window's connection is let go of before it.
+/// A brain that is new enough to take files. It outlives the window, which is connected to it.
 struct NewerBrain {
   NewerBrain() {
     mux_proto::ServerHello hello = headless::ScriptedBrain::usual_hello();

@@ -256,7 +256,7 @@ TEST_F(PaletteStory, AConnectionThatBreaksIsToldOfThereAndEscapeStillLeadsBack) 
   EXPECT_THAT(desk.seen(), HasSubstr("Не запущен")) << "it was looked for again";
   pause();
   escape();
-  // It tries to, though nobody answers any more.
+  // The window tries to go back to the terminal, but its brain has gone.
   EXPECT_THAT(told_to_servers(desk), HasSubstr("Не удалось восстановить прежний терминал"));
 }
 
@@ -430,7 +430,7 @@ TEST_F(TwoServers, WhatIsTypedForATerminalThatHasJustEndedRunsInNoOther) {
     desk.press("pagedown", platform::VK_NEXT);
     work.tell(session(now, "w"));
     desk.settle();
-    for (const char* command : {"", "ai", "rm"}) {  // two letters of "mail"
+    for (const char* command : {"", "ai", "rm"}) {  // "ai" would find "mail"
       desk.type(command);
       enter();
     }
@@ -673,7 +673,8 @@ TEST_F(TwoServers, WhenTheShownOneIsLostTheOtherOneIsListed) {
   EXPECT_THAT(desk.seen(), HasSubstr("Работа"));
   EXPECT_THAT(desk.seen(), HasSubstr("Связь потеряна"));
   escape();
-  // It tries to, though nobody answers any more, and the other one is still there.
+  // The window tries to go back to the terminal. Its brain has gone, and the other server is still
+  // there.
   EXPECT_TRUE(sees_soon(desk, "Не удалось восстановить прежний терминал"));
   EXPECT_THAT(desk.seen(), HasSubstr("Работа"));
 }

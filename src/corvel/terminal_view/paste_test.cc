@@ -176,7 +176,7 @@ TEST(Paste, TheUserReadsWhyThereIsNone) {
   desk.platform->copied_picture = picture();
   terminal.pause();
   terminal.press_paste();
-  ++desk.platform->clipboard_number;  // before it is read
+  ++desk.platform->clipboard_number;  // something else is copied before the picture is read
   EXPECT_THAT(desk.seen(), HasSubstr("Не удалось прочитать снимок"));
 
   desk.platform->is_clipboard_silent = true;

@@ -176,7 +176,7 @@ class ReaderStory : public Story {
 };
 
 TEST(Reader, FindsThatThePaletteTellsTheTruth) {
-  tell_stories<ReaderStory>("CORVEL_READER", {10, 161});  // have found something
+  tell_stories<ReaderStory>("CORVEL_READER", {10, 161});  // have once found faults
 }
 
 }  // namespace

@@ -51,7 +51,7 @@ struct Roads : TwoServers {
     EXPECT_THAT(desk.seen(), HasSubstr("Session detached"));
     asked();
   }
-  /// Its brain can be connected again, and the window has done so.
+  /// The second server is there again, and the window has connected to it by itself.
   void expect_work_is_back() {
     again.attach();
     desk.settle();
@@ -306,7 +306,7 @@ TEST_F(Roads, TheListThatWasClosedBeforeItCameStaysClosed) {
   arrives(work, "p2", "irc", 1);
   EXPECT_THAT(work.asked(), EndsWith("echo hi\r"));
 
-  // What Enter would choose there nobody has seen.
+  // The list opens only once the terminal has come: nobody has seen what Enter would choose.
   desk.press("ctrl-shift-tab", platform::VK_TAB);
   desk.press("ctrl-shift-o", 'O');
   type("vim\nmake\n");
@@ -315,7 +315,7 @@ TEST_F(Roads, TheListThatWasClosedBeforeItCameStaysClosed) {
   EXPECT_EQ(work.asked(), "<activate p1>");
   EXPECT_THAT(desk.seen(), HasSubstr("vim"));
 
-  // Nor does anything that follows without a look.
+  // What is typed after that without a look chooses nothing, either.
   desk.press("ctrl-shift-o", 'O');
   type("irc\n");
   EXPECT_EQ(work.asked(), "");
@@ -387,7 +387,8 @@ TEST_F(Roads, ABrainThatWasStartedAnewIsToldOf) {
   enter();
   EXPECT_THAT(work.asked(), EndsWith("<activate p2>")) << "and now they do";
 
-  // There is no terminal to go back to: who leaves the list is still there, and waits for none.
+  // There is no terminal to go back to. So Escape leaves the list in front, and calls off the
+  // terminal that was on its way.
   type("rm -r ");
   open();
   escape();
@@ -431,7 +432,7 @@ TEST_F(Roads, ABrainThatIsUpgradedUnderTheTerminalAsksNothing) {
   terminal.worker.brain.await_reader();
   terminal.worker.connected->connection->shut_down();
   terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
-  // The window goes back by itself, though nobody answers there any more.
+  // The window tries to go back by itself, but no brain answers in this test.
   EXPECT_TRUE(sees_soon(desk, "Не удалось восстановить прежний терминал"));
 }
 
@@ -594,7 +595,7 @@ TEST_F(Roads, AServerThatComesChangesNothingOfWhatIsSelected) {
   break_line();
   open();
   pause();
-  type("ma");  // "mail" is the only one now, and "make" would come first
+  type("ma");  // finds only "mail" now, and "make" first once its server is back
   work.asked();
   std::swap(again.events, terminal.worker.events);
   again.attach();

@@ -306,19 +306,20 @@ class ToddlerStory : public Story {
 
   Desk& desk() { return typist_.desk(); }
 
-  /// Whoever tries all of them in one story seldom gets anywhere.
+  /// The keys of this story. Whoever tries all that there are seldom gets anywhere.
   std::vector<Key> keys_;
   /// What has once done something is tried again.
   std::set<std::string> clicked_;
   TwoHeadsets headsets_;
   const platform::StandIn<platform::Microphones> in_force_{headsets_};
-  /// Whoever dictates finds it in use: a phrase takes threads, whose time isn't the story's.
+  /// Held for the whole story, so that nobody can dictate: dictation runs on threads, which don't
+  /// go by the story's clock.
   const std::optional<MicrophoneLease> microphone_ = MicrophoneLease::take();
   std::string last_run_;
 };
 
 TEST(Toddler, FindsNothingThatBreaks) {
-  tell_stories<ToddlerStory>("CORVEL_TODDLER", {101});  // has found something
+  tell_stories<ToddlerStory>("CORVEL_TODDLER", {101});  // has once found a fault
 }
 
 }  // namespace

@@ -104,7 +104,7 @@ class TypingStory : public Story {
   }
 
   void look_up() { typist_.look_up(Milliseconds(700 + below(1500))); }
-  /// At the keyboard.
+  /// A pause in which they look at the keyboard, and not at the window.
   void look_down() { typist_.pass(Milliseconds(500 + below(1000))); }
 
   // ---- The end ----
@@ -125,7 +125,7 @@ class TypingStory : public Story {
   int last_line_ = 0;
 };
 
-// These have found something.
+// The numbers of stories that have once found a fault.
 const std::vector<uint32_t> stories = testing::random_cases(
     "CORVEL_TYPIST",
     {27, 83, 87, 107, 3283, 3675, 30070, 101122, 732734, 951666, 1011334, 2000778, 7002177,

@@ -106,7 +106,7 @@ std::string Worker::asked() {
           if constexpr (std::is_same_v<C, FarCommand::Detach>) return "<detach>";
           if constexpr (std::is_same_v<C, FarCommand::Manage>)
             return fmt::format("<manage {}>", what.request.what.index());
-          // Asked of every connection.
+          // Sent to every connection, and of no interest to tests.
           if constexpr (std::is_same_v<C, FarCommand::Refresh>) return "";
           if constexpr (std::is_same_v<C, FarCommand::KeepWarm>) return "";
           if constexpr (std::is_same_v<C, FarCommand::Supersede>) return "";
@@ -208,7 +208,7 @@ Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Serv
     return corvel::open_worker(source, config_dir);
   };
   if (!open) open = open_known;
-  constexpr uint16_t nobody = 9;  // listens there
+  constexpr uint16_t nobody = 9;  // a port where nothing listens
   auto refuse = [](const AdminRequest&, const std::stop_token&) { return Failed{"Недоступно"}; };
   profile = take_start_locks(folder.path());
   auto [leave, list] = base::channel<std::string>(base::unbounded);

@@ -125,7 +125,7 @@ struct Desk {
   std::shared_ptr<vantor::FakeWindowState> system;
 };
 
-/// For what other threads tell.
+/// Waits until the text is seen, for what other threads bring there.
 bool sees_soon(Desk& desk, std::string_view text);
 /// What the list of servers is told once the user is back there.
 std::string told_to_servers(Desk& desk);

@@ -243,7 +243,8 @@ void FarShells::lose(std::string reason) {
   headless::MuxConnection& link = *connection.handle->connection;
   link.mark_lost(std::move(reason));
   EXPECT_TRUE(link.wait_lost(seconds(10)));
-  // What is still on its way gets lost. A brain that only stands still has it before it.
+  // What is still on its way gets lost. A brain that only stands still has got it, and reads it
+  // later.
   std::erase_if(connection.to_brain, [&](const Frame& frame) {
     return is_silent_ || (is_cut_ && frame.arrives > clock_.now());
   });
@@ -584,7 +585,8 @@ void FarShells::send(uint32_t stream, const mux_proto::Message& message, bool is
       {clock_.now() + delay, mux_proto::encode_frame(message, stream), is_verdict});
 }
 
-/// Goes to the pane on this thread, and so at its time.
+/// Hands what has arrived to the panes on the test's thread, so that it comes at its time by the
+/// test's clock.
 bool FarShells::take_answers() {
   Connection& connection = *connections_.back();
   bool has_taken = false;

@@ -230,7 +230,7 @@ bool Typist::find_in_palette(const std::string& shell) {
     press("ctrl-,", platform::VK_OEM_COMMA);
     pass(200ms);
   } else {
-    pass(700ms);  // until then it is for the terminal that was chosen there
+    pass(700ms);  // sooner, keys are for the terminal that was chosen
   }
   if (look().front != Front::Palette) return false;
   empty_filter();

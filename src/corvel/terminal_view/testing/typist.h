@@ -58,7 +58,7 @@ class Typist {
   void paste(const std::string& text);
   void paste_picture();
   void enter();
-  /// Whatever that does. Nobody remembers it for the judge.
+  /// Any other key, which the judge doesn't count as typed.
   void press(std::string_view keys, uint32_t code);
   void strike(char letter);
 
@@ -72,7 +72,7 @@ class Typist {
   bool open_new_terminal(const std::string& shell);
   /// Opens the palette, and leaves it again.
   void look_into_palette();
-  /// Stays, where what was chosen is late.
+  /// Calls off a terminal that is late, and stays where they are.
   void call_off();
   /// Whoever ends a shell too many goes on typing, and nobody is to get that.
   void end_shell();
