@@ -12,7 +12,8 @@ struct ActivePane {
   explicit ActivePane(SessionEvent::TerminalOpened opened);
 
   ProjectedRow row;
-  /// Of this attachment: a pane that is opened again gets another one.
+  /// A higher number each time that the pane is opened: keys that were meant for an earlier opening
+  /// are recognised by theirs, and dropped.
   uint64_t epoch;
   std::shared_ptr<headless::GlassPane> glass;
   std::shared_ptr<headless::WakeSignal> wake;

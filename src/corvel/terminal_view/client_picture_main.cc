@@ -43,7 +43,7 @@ constexpr std::string_view output =
     "\r\n"
     "\x1b[32m~/moons\x1b[0m $ ";
 
-/// A brain whose worker the window meets.
+/// A server in the picture, with the worker that the window gets for it.
 struct Server {
   headless::LocalMux source;
   const char* label;
@@ -57,7 +57,7 @@ struct Server {
   }
 };
 
-/// What the window has asked for.
+/// The size that the window wants its terminal to have.
 headless::PaneSize grid_size(Worker& worker) {
   headless::PaneSize size;
   while (auto command = worker.commands.try_recv()) {
@@ -66,7 +66,7 @@ headless::PaneSize grid_size(Worker& worker) {
   return size;
 }
 
-/// What a frame shows may ask for more.
+/// Draws several frames, because one may start something that only the next one shows.
 void settle(vantor::PaperView& view) {
   for (int i = 0; i < 3; ++i) view.settle();
 }
@@ -103,7 +103,7 @@ base::Result<> draw(const std::string& file, const vantor::PaperOptions& paper) 
   pane.title = "moons";
   pane.open();
   settle(*view);
-  // With the first terminal the window turns to the other servers.
+  // Once a terminal is shown, the window connects to the other servers.
   for (Server& server : std::span(servers).subspan(1)) server.worker.attach();
   for (Server& server : servers) server.tell_sessions();
   settle(*view);

@@ -1,4 +1,5 @@
-// What an input method is still composing. The system counts it in UTF-16.
+// Text that an input method is still composing, such as "nihon" before it becomes "日本". The
+// window system asks for parts of it, and counts them in UTF-16.
 #pragma once
 #include <optional>
 #include <string>
@@ -19,7 +20,7 @@ class Composition {
 
   /// None where nothing is being composed.
   std::optional<vantor::Utf16Range> range() const;
-  /// What there is of the range.
+  /// The part that the range covers. It may reach beyond the end.
   std::string text_for_range(vantor::Utf16Range range) const;
 
  private:

@@ -47,7 +47,7 @@ void Connections::sync_pool() {
 
 base::Result<WorkerHandle> Connections::open_worker(PaneSlot& slot) {
   WorkerHandle worker = TRY(open_(slot.source, config_dir_.value_or("")));
-  // On this machine the next start only comes back to terminals of brains that the pool keeps.
+  // The next start opens a terminal of this machine again only if the pool has its brain.
   if (!slot.pooled && config_dir_ && is_local(slot.source))
     slot.pooled = add_to_pool(*config_dir_, {slot.source, slot.label}).has_value();
   return worker;
@@ -63,18 +63,18 @@ base::Receiver<WorkerEvent> Connections::follow(PaneSlot& slot, WorkerHandle wor
 
 base::Receiver<SessionEvent> Connections::attach(PaneSlot& slot, WorkerEvent::Attached attached) {
   if (auto target = slot.worker->target()) {
-    // The server of a new pairing has its id from now on.
+    // Until now a server that the user was just invited to had no id.
     auto* server = std::get_if<headless::Server>(&target->server);
     if (server && std::holds_alternative<headless::FarWss>(slot.source)) {
       slot.source = headless::FarWss{server->id};
       slot.key = source_key(slot.source);
     }
-    // The slot keeps a name that the pool has for it.
+    // A label from the pool stays. Without one the slot gets that of the connection.
     if (slot.own_label == source_display_label(slot.source)) label(slot, std::move(attached.label));
   }
   slot.state = SlotState::Connected{std::move(attached.brain), std::move(attached.commands)};
-  // The worker of a connection that came back knows neither the terminal's size nor what to keep at
-  // hand.
+  // The worker of a connection that came back knows neither the terminal's size nor which panes to
+  // keep open: both have to be sent again.
   slot.sent_size.reset();
   slot.warm = {};
   return std::move(attached.events);
@@ -103,7 +103,7 @@ Connections::Sent Connections::open_pane(PaneSlot& slot, uint64_t request, std::
     send_to(*left, {FarCommand::Park{.keep = false}});
   if (slot.id != current_) {
     send({FarCommand::Supersede{}});
-    // So the pane needn't be drawn twice.
+    // The size goes first: a pane that came in another size would be drawn twice.
     const std::optional<headless::PaneSize>& size = current().sent_size;
     if (size && slot.sent_size != size && send_to(slot, {FarCommand::Resize{*size}}) == Sent::Yes)
       slot.sent_size = size;

@@ -1,4 +1,5 @@
-// The terminal view of the main window: it shows one pane of a brain, and somebody works in it.
+// The terminal view of the main window. It shows one pane, a terminal that runs in a brain (a
+// multiplexer server), and the user works in it.
 //
 // The view joins parts that own their state, each with its own header:
 //
@@ -11,7 +12,7 @@
 //   machines_behind.h    the machines that the server leads to
 //   notices.h            short texts for the user
 //   palette_layer.h      all sessions, and how the client looks
-//   palette_news.h       what that is told of the window
+//   palette_news.h       what the palette is told of the window
 //   layer.h              what lies in front of the terminal, and has keys, text and pointer
 //   errand.h             what is under way for the terminal, and ends when something else is there:
 //                        pictures, dictation, files that are dragged over it
@@ -95,9 +96,10 @@ class Corvel {
   using Context = vantor::EntityContext<Corvel>;
 
   struct Start {
-    /// None where nothing can be kept.
+    /// The folder with the client's settings; none where nothing can be kept.
     std::optional<std::string> config_dir;
-    /// Null where this client may not keep what clients share.
+    /// Keeps what the next start has to know, such as the terminal to open. Null where that is
+    /// impossible.
     std::shared_ptr<ProfileState> profile;
     std::optional<RememberedTerminal> remembered;
     /// Shows files. Without it, paths on the screen are plain text.
@@ -107,15 +109,17 @@ class Corvel {
     RestoreWorker restore_worker = spawn_restore_worker;
     /// Where dictation turns speech into text.
     SpeechService speech = {};
-    /// How headless servers are asked.
+    /// Carries out what the settings ask of headless servers, which the user owns.
     HeadlessJobs headless = {};
     /// The server to open where no terminal is remembered.
     ServerChoice server = headless::PoolEntry{headless::LocalMux(), {}};
     /// The user goes back to the list of servers. The text says why, where that has to be said.
     base::Sender<std::string> leave;
-    /// A machine behind a server to begin with.
+    /// Set where the user goes on from a server to a machine behind it: this view is for that
+    /// machine.
     std::optional<MachineVisit> visit = {};
-    /// The way from there to other views. Without one the user stays in this.
+    /// Asks the window for another view: of a machine behind the server, or the one before. Where
+    /// this is missing, no machines are offered.
     base::Sender<ViewStep> steps = {};
   };
   Corvel(Context& cx, Window& window, Start start);
@@ -130,19 +134,21 @@ class Corvel {
   Layer* front() const;
   /// Whether what is typed reaches a program now.
   bool can_type_into_pane() const;
-  /// Whether a picture or files can be put there: nothing is open over it.
+  /// Whether a picture or files can be put into the terminal: nothing lies over it, not even the
+  /// title panel.
   bool is_uncovered() const { return can_type_into_pane() && !shelf_.is_shown(); }
   /// Whether the pointer may act on the screen.
   bool can_select() const;
   bool has_focus(const Window& window) const { return window.is_focused(focus_); }
-  /// The program has got a text: its tab isn't paused any more, and its live end is to be seen.
+  /// The program has got a text without a key, such as a dictated phrase or the path of a picture.
+  /// If its tab was paused, it's resumed, and the newest lines are shown.
   void show_typed_text(Context& cx);
-  /// What was typed while the terminal couldn't take it.
+  /// Carries out what was typed while the terminal, or a picture for it, was on its way.
   void replay_queued_input(Context& cx);
   const Typing& typing() const { return typing_; }
 
-  /// Asks the session. False when nobody is there to carry it out, which the user is told. The
-  /// command is then left as it was.
+  /// Sends a command to the current connection's worker. False where nobody takes it: the user is
+  /// told, here or soon by the worker, and the command is left as it was.
   bool send(FarCommand&& command, Context& cx);
 
   /// Whether the user has paused the tab of this pane, which is one of the current connection.
@@ -154,9 +160,9 @@ class Corvel {
   /// Something typed won't arrive, and the user reads why.
   void lose_input(std::string why, Context& cx);
 
-  /// Something can't be done: the palette opens with the reason, and with where else to go. What
-  /// the user has chosen doesn't come. Where that is for a `lost` connection, it's said until that
-  /// is back.
+  /// Something can't be done. The palette opens with the reason and with where else to go, and a
+  /// terminal that was on its way is given up. Where the connection to a server is `lost`, the text
+  /// stays until that is back.
   void show_error(std::string text, Context& cx, Typing::By list = Typing::By::List,
                   SlotId lost = SlotId::None);
   void open_new_terminal(Window& window, Context& cx);
@@ -169,8 +175,8 @@ class Corvel {
   /// What the user calls servers.
   void set_names(ConnectionNames names, Context& cx);
 
-  /// The user has chosen it in a list: it takes the place of the one that is shown, once it is
-  /// there.
+  /// The user has chosen this pane in a list. It takes the place of the one that is shown, once it
+  /// is there.
   void go_to_pane(ServerPane pane, Window& window, Context& cx);
   bool is_paused(const JumpEntry& entry) const;
   /// Opens the palette with the sessions.
@@ -181,7 +187,8 @@ class Corvel {
   void apply(PaletteEffect::Send& effect, Window& window, Context& cx);
   void apply(PaletteEffect::OpenPane& effect, Window& window, Context& cx);
   void apply(PaletteEffect::Command& command, Window& window, Context& cx);
-  /// Somebody has changed which servers belong together.
+  /// The user has added a machine to the pool, whose servers the client connects to by itself, or
+  /// has taken one out.
   void follow_pool(Window& window, Context& cx);
   PaletteLayer& palette() { return palette_; }
   /// The user has clicked on what lies in front of the terminal, so they have looked at it.
@@ -189,7 +196,8 @@ class Corvel {
   MachinesBehind& machines() { return machines_; }
   /// What an input method is still composing.
   const std::string& composed_text() const { return composition_.text(); }
-  /// The text that this key pastes, which may be none at all. Nothing for every other key.
+  /// The text that this key pastes into a list, empty where there is none. Nothing for a key that
+  /// doesn't paste.
   std::optional<std::string> take_paste(const vantor::KeyPress& press, Context& cx);
 
   // ---- Typed text (vantor/window/text_target.h) ----
@@ -213,7 +221,7 @@ class Corvel {
   void open_server(ServerChoice server, Window& window, Context& cx);
   void open_connection(PaneSlot& slot, Window& window, Context& cx);
   void follow_worker(PaneSlot& slot, WorkerHandle worker, Window& window, Context& cx);
-  /// Hands each event to an operation, for as long as the slot has its worker.
+  /// Calls `take` with each event of the slot's worker, until the slot lets go of that worker.
   template <class Event>
   vantor::TaskHandle<void> relay_events(const PaneSlot& slot, base::Receiver<Event> events,
                                         void (Corvel::*take)(PaneSlot&, Event, Window&, Context&),
@@ -232,7 +240,8 @@ class Corvel {
   bool is_awaited(const PaneSlot& slot) const;
   bool comes_back_upgraded(Window& window, Context& cx);
   void give_up_choice(std::string why, Context& cx);
-  /// The user has chosen something else, and reads that what they typed for it is lost.
+  /// The user has turned away from a terminal that was on its way. If they had typed something for
+  /// it, they read that it is lost.
   void call_off_choice(Context& cx);
   bool has_shown_terminal(const PaneSlot& slot) const;
   /// The shell of the shown terminal has ended, and the connection is still there.
@@ -255,7 +264,7 @@ class Corvel {
   void apply(SessionEvent::ShowError& error, Window& window, Context& cx);
   void apply(SessionEvent::SessionsListed& listed, Window& window, Context& cx);
   void apply(SessionEvent::TreeFormDone& done, Window& window, Context& cx);
-  // These come from every connection, and have gone their own way.
+  // on_event() has handled these by then, whichever connection they came from.
   void apply(SessionEvent::SessionSnapshot&, Window&, Context&) {}
   void apply(SessionEvent::PauseToggled&, Window&, Context&) {}
   void apply(SessionEvent::JumpListChanged& changed, Window& window, Context& cx);
@@ -265,7 +274,7 @@ class Corvel {
 
   bool accepts(const ActivePane& pane, std::optional<uint64_t> request) const;
   void attach_to_pane(ActivePane pane, Window& window, Context& cx);
-  /// The user was to be taken to a pane that waits for them, and reads why not.
+  /// The user has asked for a pane that waits for them, and reads why they stay where they are.
   void give_up_search(uint64_t request, std::string notice, Window& window, Context& cx);
   void sync_screen_from_terminal(ShownPane::Look when, Context& cx);
   void count_new_lines(Context& cx);
@@ -288,7 +297,8 @@ class Corvel {
   void fail_resume(Context& cx);
   /// The connection broke, and the terminal may run on without it.
   bool can_reconnect() const;
-  /// Was the terminal cut off with this slot's connection, whose worker looks for another?
+  /// Does the slot's worker bring the shown terminal back? It does where that was cut off together
+  /// with the slot's connection, and not where its shell had ended before.
   bool brings_terminal_back(const PaneSlot& slot) const;
   void reconnect(Window& window, Context& cx);
   void remember_painted_terminal(Context& cx);
@@ -325,7 +335,7 @@ class Corvel {
   void type_into_pane(std::string bytes, Context& cx);
   void keep_for_return(InputItem item, Context& cx);
   void tell_program(std::string report);
-  /// Tells what the user has before their eyes.
+  /// Tells `typing_` what the user has before their eyes.
   void note_sight(const Window& window, Context& cx);
   void activation_changed(Window& window, Context& cx);
 
@@ -371,7 +381,7 @@ class Corvel {
   void bring_palette_back(Context& cx);
   void leave_palette(Window& window, Context& cx);
   std::optional<ServerPane> next_to_ended_terminal() const;
-  /// With `is_new` its list is another one from now on.
+  /// The connection is gone. With `is_new` it was there until now, and its rows leave the list.
   void tell_palette_of_loss(const PaneSlot& slot, std::string_view why, bool is_new, Context& cx);
 
   void detach(PaneSlot& server, Window& window, Context& cx);
@@ -397,7 +407,7 @@ class Corvel {
   /// by itself.
   bool go_over_servers(const InputItem& item, Context& cx);
   std::optional<ServerPane> next_over_servers(const InputItem& item) const;
-  /// Where steps begin. Without a pane while none is shown.
+  /// The pane from which Ctrl+Tab leads on. Without an id while none is shown.
   ServerPane here() const;
   void choose_pane(ServerPane pane, Context& cx);
   void open_pane_of(ServerPane pane, Context& cx);
@@ -424,7 +434,7 @@ class Corvel {
 
   // ---- Rendering ----
 
-  /// Ends what was meant for something else than what is in front of the user.
+  /// Ends errands whose terminal is no longer in front, such as a picture on its way there.
   void check_errands(const Window& window, Context& cx);
   void follow_settings(Window& window, Context& cx);
   void name_window(Window& window);
@@ -439,7 +449,8 @@ class Corvel {
   std::optional<vantor::Bounds> caret_cell() const;
   /// The user sees what the pane's program says now.
   bool is_looked_at(const Window& window) const;
-  /// After a frame that showed the pane.
+  /// After a frame that showed the pane. With `answers_call` the pane had called for the user, who
+  /// sees it now.
   void note_painted(bool answers_call, Window& window, Context& cx);
 
   const vantor::WindowId window_;
@@ -479,7 +490,8 @@ class Corvel {
       &palette_,
   };
   bool is_permission_asked_ = false;
-  /// When rows in front of the terminal came or went by themselves, and where they were.
+  /// When the list in front of the terminal last got or lost rows by itself, and where it is. A
+  /// click there right after that is dropped: it was for what stood there before.
   struct {
     vantor::Instant at;
     vantor::Bounds area;
@@ -492,7 +504,7 @@ class Corvel {
   Composition composition_;
   PasteLatch paste_latch_;
   Typing typing_;
-  /// The last key may type a text, which comes next.
+  /// The last key may type a text, which comes next, in insert_text().
   bool text_follows_ = false;
   TerminalPointer pointer_;
   const vantor::Subscription voice_settings_;
@@ -501,7 +513,7 @@ class Corvel {
   PictureErrand picture_{connections_, typing_};
   DictationErrand dictation_;
   DropErrand drop_{connections_, shelf_, pointer_};
-  /// All of it. A picture holds up the others.
+  /// All of it. The picture comes first: while one is on its way, the others end.
   const std::vector<Errand*> errands_{
       &picture_,
       &dictation_,

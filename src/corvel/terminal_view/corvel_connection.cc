@@ -84,7 +84,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   if (was_connected) note_reach(cx);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   take_back_typed(slot, was_shown, status.commands, cx);
-  // Without a terminal the user waits for a new one, which the next connection brings.
+  // Where neither a terminal nor the palette is there, the user waits for a new terminal. The next
+  // connection brings it, so nothing is lost.
   if (is_lost && (shown_ || palette_.palette())) {
     const bool may_return = is_current && is_coming_back;
     const bool is_missed =
@@ -99,7 +100,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
 }
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& window, Context& cx) {
-  // The palette has listed another server while that of the shown terminal was away.
+  // While the shown terminal's server was away, the palette has turned to another one. Now it turns
+  // back.
   const bool is_back = !slot.connected() && brings_terminal_back(slot) && !is_leaving_server();
   if (is_back && palette_.is_open() && palette_.palette()->is_ready())
     connections_.make_current(slot);
@@ -107,7 +109,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   if (is_current && memory_.is_awaiting() && !memory_.is_awaited(*attached.brain))
     return fail_resume(cx);
   base::Receiver<SessionEvent> events = connections_.attach(slot, std::move(attached));
-  // First: the session may say at once why it has no terminal.
+  // Before the session's events are read: the first may tell the palette why there is no terminal,
+  // and this would take that text away again.
   if (Palette* palette = palette_.palette()) {
     palette->note_connected(slot.id);
     if (is_current && palette_.is_open()) typing_.change_list(cx.app().now());
@@ -119,7 +122,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& windo
   note_reach(cx);
   if (is_current) machines_.follow_connection(cx);
   if (!is_current) return;
-  if (machines_.is_visit()) return cx.notify();  // its sessions are next
+  if (machines_.is_visit()) return cx.notify();  // the list opens once its sessions are known
   if (message_.is_waiting() && !memory_.is_awaiting()) message_.close();
   if (typing_.awaits_new_terminal()) {
     send({FarCommand::Attach{}}, cx);
@@ -139,7 +142,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   if (is_current && !shown_ && machines_.go_back(failed.text)) return;
   take_back_typed(slot, was_shown, failed.commands, cx);
   const bool is_missed = is_awaited(slot);
-  // The user may go back to it.
+  // The user may go back to the terminal, and what they type waits for that.
   const bool may_return =
       is_current && shown_ && can_reconnect() && memory_.last()->pane == shown_->key();
   const bool is_told_here = is_current || palette_.palette();  // else by show_error()
@@ -165,7 +168,7 @@ bool Corvel::lose_server(const PaneSlot& slot, bool may_return, Context& cx) {
   return has_lost;
 }
 
-/// Whoever is on the way to another server only cares for that one.
+/// While the user waits for a terminal of another server, only that server matters to them.
 bool Corvel::is_awaited(const PaneSlot& slot) const {
   return typing_.awaits_another() ? typing_.awaits_another_from(slot.id)
                                   : connections_.is_current(slot);
@@ -175,8 +178,8 @@ bool Corvel::is_leaving_server() const {
   return typing_.awaits_another() && !typing_.awaits_another_from(connections_.current().id);
 }
 
-/// A brain that makes way for a newer one is there again at once, with its terminals. There is
-/// nothing to ask whoever works in one.
+/// A brain that is being upgraded is there again at once, with its terminals. Whoever works in one
+/// of them is back there without being asked.
 bool Corvel::comes_back_upgraded(Window& window, Context& cx) {
   const bool is_there_again = shown_ && shown_->brain->connection->is_upgrading();
   if (!is_there_again || front() || is_leaving_server() || !can_reconnect()) return false;
@@ -204,8 +207,9 @@ bool Corvel::has_ended_terminal() const {
   return has_shown_terminal(connections_.current()) && shown_->glass->end_text();
 }
 
-/// The connection has gone, and nobody has carried out what was typed last. It waits for its pane,
-/// before all that waits already. Of what was on its way nobody knows.
+/// Keys that the worker hadn't sent when the connection broke wait for the shown terminal to come
+/// back, before all that was typed later. Of those that it had sent, and the brain hasn't
+/// confirmed, nobody knows whether they arrived: the user reads that they may be lost.
 void Corvel::take_back_typed(const PaneSlot& slot, bool was_shown,
                              const base::Receiver<FarCommand>& commands, Context& cx) {
   std::vector<InputItem> typed;
@@ -223,7 +227,7 @@ void Corvel::take_back_typed(const PaneSlot& slot, bool was_shown,
   if (!was_shown) return;
   typing_.begin_return(slot.id, cx.app().now());
   typing_.put_first(std::move(typed), cx.app().now());
-  // A brain that makes way for a newer one gets all of it.
+  // After an upgrade the new brain gets the unconfirmed keys again, so nothing is lost.
   if (shown_->brain->connection->is_upgrading()) return;
   headless::ResendStore& sent = *shown_->brain->resend;
   const PaneKey pane = shown_->key().pane;
@@ -264,8 +268,8 @@ void Corvel::apply(SessionEvent::PaneMetaChanged& changed, Window&, Context& cx)
   cx.notify();
 }
 
-/// The user has chosen a server, and no terminal there yet. Whoever has typed meanwhile may not
-/// have looked at the list.
+/// The user has chosen a server, and now chooses a terminal in its list. Those who have typed
+/// meanwhile may not have looked up: the list then takes no keys before a pause.
 void Corvel::open_list_of_server(Window& window, Context& cx) {
   typing_.has_lost() ? open_palette_by_itself(Typing::By::List, window, cx)
                      : open_palette(window, cx);
@@ -282,7 +286,7 @@ void Corvel::apply(SessionEvent::SessionsListed& listed, Window& window, Context
     open_palette_by_itself(is_expected ? Typing::By::List : Typing::By::StrangeList, window, cx);
     if (has_lost) palette_.palette()->note_lost_input();
   }
-  // Nobody looks for a terminal at the next start that the user has ended.
+  // The next start needn't look for a terminal that the user has ended.
   if (has_ended_terminal()) memory_.forget_ended(*shown_->brain, shown_->row.pane_id);
   note_sessions(slot, std::move(listed.panes), std::move(listed.session), listed.note, cx);
 }

@@ -108,7 +108,7 @@ bool Corvel::call_off_late_terminal(const vantor::KeyPress& press, Window& windo
                          !typing_.is_in_row() && !front() && typing_.late_terminal(cx.app().now());
   if (!calls_off) return false;
   if (!typing_.awaits_another()) {
-    lose_input({}, cx);  // steps wait for a terminal that was lost
+    lose_input({}, cx);  // Ctrl+Tab, say, waits for a terminal that was lost
   } else if (can_go_back()) {
     go_back_to_terminal(window, cx);
   } else {
@@ -163,7 +163,7 @@ void Corvel::zoom(const vantor::KeyPress& press, Window&, Context& cx) {
 std::optional<std::string> Corvel::take_paste(const vantor::KeyPress& press, Context& cx) {
   PasteMatch match = paste_latch_.match_paste(press);
   if (match == PasteMatch::NoMatch) return std::nullopt;
-  // Alt+V is for pictures.
+  // Alt+V pastes pictures, which a list has no use for.
   if (match != PasteMatch::Paste) return "";
   return cx.app().read_text_from_clipboard().value_or(std::nullopt).value_or("");
 }
@@ -171,18 +171,18 @@ std::optional<std::string> Corvel::take_paste(const vantor::KeyPress& press, Con
 // ---- In the user's order ----
 
 void Corvel::take_input(InputItem item, Context& cx) {
-  // The notice of lost input comes, stands out or goes.
+  // With this key the notice of lost input may come, stand out or go.
   if (typing_.has_lost() || front()) cx.notify();
   if (auto now = typing_.take(std::move(item), cx.app().now()))
     return carry_out(*std::move(now), cx);
   if (!typing_.has_lost()) return;
-  // The notice would be behind the list that came.
+  // The status bar shows no notice while the palette is open, so the palette that came tells it.
   if (palette_.is_open()) palette_.palette()->note_lost_input();
   cx.notify();
 }
 
 void Corvel::take_step(InputItem step, Context& cx) {
-  if (typing_.drops_step()) return cx.notify();  // and what follows it
+  if (typing_.drops_step()) return cx.notify();  // what the user types next is dropped, too
   const bool is_lost = front() == &message_ && !is_live(shown_, connections_);
   if ((typing_.awaits_return() || is_lost) && leave_lost_terminal(step, cx)) return;
   if (auto now = typing_.take_step(std::move(step), cx.app().now()))
@@ -200,7 +200,8 @@ bool Corvel::leave_lost_terminal(const InputItem& step, Context& cx) {
   }
   std::optional<ServerPane> next = next_over_servers(step);
   if (!next || next->server == connections_.current().id) return false;
-  // Whoever hasn't seen that this machine is away means its next terminal, and not that of another.
+  // Right after the connection broke the user may not know of it. They mean the next terminal of
+  // this machine, so the step must not lead to another machine.
   if (typing_.has_list_changed()) {
     typing_.lose_step();
     cx.notify();
@@ -232,7 +233,8 @@ void Corvel::type_into_list(const InputItem& item, Context& cx) {
 }
 
 void Corvel::carry_out(InputItem item, Context& cx) {
-  // It may have come behind something that was opened while it was on its way.
+  // The terminal may have come behind a list that the user has opened meanwhile. What they had
+  // typed for it still goes there.
   const bool is_there = front() ? is_live(shown_, connections_) : can_type_into_pane();
   if (!is_there) return keep_for_return(std::move(item), cx);
   if (go_over_servers(item, cx)) return;
@@ -240,7 +242,8 @@ void Corvel::carry_out(InputItem item, Context& cx) {
     type_into_pane(std::move(typed->text), cx);
   } else if (auto* key = std::get_if<PressedKey>(&item)) {
     std::string bytes = bytes_for(*key);
-    // The pane before wanted a letter as a key, and this one wants it as text.
+    // Some programs want a letter as a key, and others as text. The key may have waited, and be for
+    // another program than when it was pressed.
     bool is_text = bytes.empty() && key->event != KeyEvent::Release;
     type_into_pane(is_text ? key->keystroke.key_char.value_or("") : std::move(bytes), cx);
   } else if (auto* pasted = std::get_if<PastedText>(&item)) {
@@ -333,7 +336,8 @@ void Corvel::insert_text(std::optional<vantor::Utf16Range>, std::string_view tex
   clear_composition(window, cx);
   if (text.empty()) return;
   drop_.reset(*this, cx);
-  // An input method also types by itself.
+  // An input method also types without a key, as when the user clicks on one of its words. That
+  // counts as a key.
   if (!std::exchange(text_follows_, false)) typing_.press({.pressed_at = cx.app().now()});
   typing_.note_text();
   if (is_for_terminal({})) return take_input(TypedInput{std::string(text)}, cx);

@@ -17,7 +17,7 @@ void Corvel::open_settings(const vantor::KeyPress&, Window& window, Context& cx)
 
 void Corvel::open_settings(Window& window, Context& cx) {
   if (palette_.is_open()) return typing_.turn();
-  // A message says that its key leads to the sessions.
+  // A message in front has the button "Сессии · Ctrl+,": there the key leads to the sessions.
   open_palette_with(message_.is_open() ? Page::Sessions : palette_.last_page(), window, cx);
 }
 
@@ -28,7 +28,8 @@ void Corvel::open_palette(Window& window, Context& cx) {
 
 void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
   if (memory_.is_awaiting() && !shown_) return cancel_connection(window, cx);
-  // The palette that would tell of lost input is replaced.
+  // The user opens the palette again before the terminal has come that they asked for there. What
+  // they typed for that is lost, and only the new palette can tell them.
   const bool has_lost = typing_.awaits_listed() && typing_.has_queue();
   if (typing_.awaits_listed())
     is_live(shown_, connections_) ? go_back_to_terminal(window, cx) : (void)typing_.call_off();
@@ -38,7 +39,8 @@ void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
 }
 
 void Corvel::put_palette(Page page, Window& window, Context& cx) {
-  if (memory_.is_awaiting()) memory_.forget();  // it is back, and the user may go elsewhere
+  // The terminal that the window came back to is there, and the user may leave it again.
+  if (memory_.is_awaiting()) memory_.forget();
   pointer_.leave();
   close_layers();
   palette_.open(page, cx.app());
@@ -68,7 +70,8 @@ void Corvel::leave_palette(Window& window, Context& cx) {
   palette_.open_sessions(window, cx);
 }
 
-/// After the end of its shell, in the same space if there is another.
+/// Where the user goes after the shell of the shown terminal has ended: to another one of the same
+/// space, if there is one.
 std::optional<ServerPane> Corvel::next_to_ended_terminal() const {
   const PaneSlot& slot = connections_.current();
   if (!has_ended_terminal() || slot.rows.empty()) return std::nullopt;
@@ -79,7 +82,8 @@ std::optional<ServerPane> Corvel::next_to_ended_terminal() const {
 
 // ---- What it is told ----
 
-/// Another server that is connected takes the place of the one that is listed.
+/// If the lost server is the one that the palette works with, another one that is connected takes
+/// its place.
 void Corvel::tell_palette_of_loss(const PaneSlot& slot, std::string_view why, bool is_new,
                                   Context& cx) {
   if (is_new && palette_.is_open()) typing_.change_list(cx.app().now());
@@ -117,10 +121,11 @@ void Corvel::apply(PaletteEffect::Send& effect, Window& window, Context& cx) {
   connect_again(window, cx);
 }
 
-/// What was chosen there may come to nothing, and it has the reason.
+/// The palette comes to the front again, because the terminal that was chosen there doesn't come,
+/// or stays there, because there is no terminal to go back to.
 void Corvel::bring_palette_back(Context& cx) {
   if (typing_.awaits_another() && typing_.give_up()) palette_.palette()->note_lost_input();
-  palette_.palette()->clear_filter();  // nothing may match it, or what it led to isn't there
+  palette_.palette()->clear_filter();  // what it had found may have gone
   pointer_.leave();
   cx.notify();
 }

@@ -15,7 +15,7 @@ namespace corvel {
 static SourceKind source_of(const Corvel::Start& start) {
   if (start.remembered) return start.remembered->binding.source;
   if (start.visit) return start.visit->source;
-  // The server of a new pairing gets its id with the first connection.
+  // A server that the user was invited to gets its id with the first connection.
   auto* known = std::get_if<PoolEntry>(&start.server);
   return known ? known->source : headless::FarWss{"pairing"};
 }
@@ -77,7 +77,8 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
     if (is_chosen) go_back_to_terminal(window, cx);
     return cx.notify();
   }
-  // A lost terminal may be back while the user is on the way to another, for which all waits.
+  // A lost terminal may come back while the user is on the way to another one. What they have typed
+  // still waits for the other.
   const bool is_meant =
       request || is_chosen || !typing_.awaits_another() || typing_.awaits_new_terminal();
   const PaneKey key = pane.key().pane;
@@ -104,8 +105,8 @@ bool Corvel::accepts(const ActivePane& pane, std::optional<uint64_t> request) co
 
 void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
   pointer_.leave();
-  // Something that was asked for before the palette was opened comes behind it, and so does one
-  // that was lost, whatever the user does meanwhile.
+  // A terminal that was asked for before the user opened a list comes behind that, and so does a
+  // lost one that is back.
   const bool stays_behind =
       jump_.is_open() || (palette_.palette() && !palette_.awaits(pane.key().pane));
   shown_.show(std::move(pane));
@@ -157,8 +158,9 @@ void Corvel::sync_screen_from_terminal(ShownPane::Look when, Context& cx) {
   show_error(news.changes->errors.front().text(), cx, Typing::By::StrangeList);
 }
 
-/// For somebody who reads back new lines change nothing but their number. It's drawn a few times a
-/// second, and not for each line: the frame costs more than all else that output does then.
+/// While the user reads the history, new lines change nothing but their number in the status bar.
+/// It's drawn a few times a second, and not for each line: the frame costs more than all else that
+/// output does then.
 void Corvel::count_new_lines(Context& cx) {
   const bool is_waiting = line_count_ && !line_count_.is_finished();
   if (is_waiting || static_cast<uint64_t>(shown_.screen().scrollback()) == status_.scrollback)
@@ -235,7 +237,7 @@ void Corvel::go_back_to_terminal(Window& window, Context& cx) {
   if (!is_live(shown_, connections_)) {
     PaneSlot* lost = connections_.slots().find(memory_.last()->terminal.source);
     const auto* way = std::get_if<SlotState::Connecting>(&lost->state);
-    if (shown_ && lost->connected()) {  // its worker has found the way, and nobody wanted it then
+    if (shown_ && lost->connected()) {  // connected again, and only the pane is missing
       close_layers();
       open_pane_of({lost->id, memory_.last()->terminal.pane}, cx);
       return cx.notify();

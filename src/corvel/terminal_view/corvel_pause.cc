@@ -63,7 +63,7 @@ void Corvel::apply(PaneSlot& slot, SessionEvent::PauseToggled& toggled, Context&
   if (toggled.result == Resumed) {
     typing_.arrive(shown_->key().pane, true, cx.app().now());
     replay_queued_input(cx);
-  } else if (toggled.result != Paused) {  // then the next pane comes under the same number
+  } else if (toggled.result != Paused) {  // after a pause the next pane is on its way
     give_up_choice(std::string(notice), cx);
   }
 }
@@ -79,7 +79,7 @@ void Corvel::pause_over_servers(Context& cx) {
 
 // ---- The session as a whole ----
 
-/// Only from here on the worker tells of panes that aren't shown.
+/// Asks the worker to tell of all panes from now on, and not only of the one that is shown.
 void Corvel::follow_session(const PaneSlot& slot) {
   FarCommand::SetPaused paused = pauses_.paused_in(slot);
   if (!paused.tab_ids.empty() || !paused.space_ids.empty())

@@ -32,7 +32,7 @@ void Corvel::on_release(const vantor::ButtonRelease& release, Window& window, Co
   if (pointer_.button() != release.button) return;
   if (!can_type_into_pane()) return pointer_.let_go();
   carry_out(pointer_.release(release), window, cx);
-  if (!shown_.screen().selection) claim_size();  // which would end it
+  if (!shown_.screen().selection) claim_size();  // another size would end the selection
   cx.notify();
 }
 
@@ -41,7 +41,8 @@ void Corvel::on_wheel(const vantor::WheelScroll& wheel, Window& window, Context&
     carry_out(pointer_.turn_wheel(wheel), window, cx);
 }
 
-/// What is printed, and what lies in front, may take an item away from under the pointer.
+/// Also called for each frame: under a pointer that rests, links come and go with what is printed,
+/// and with what lies in front.
 bool Corvel::mark_item_under_pointer(const Window& window) {
   const bool is_over = window.is_hovered() && has_focus(window) && can_select();
   return pointer_.hover(is_over ? std::optional(window.mouse_position()) : std::nullopt);

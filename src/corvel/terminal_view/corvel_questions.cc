@@ -30,7 +30,7 @@ void Corvel::ask(vantor::PromptRequest question, Answered answered, Window& wind
 // ---- Of a link ----
 
 void Corvel::ask_about_link(OpenItem pressed, AskAboutLink question, Window& window, Context& cx) {
-  // By then the terminal has the focus again.
+  // While the question was open, the program may have printed another link in the same place.
   auto answered = [pressed = std::move(pressed)](bool is_yes, Corvel& self, Context& cx) {
     if (is_yes && self.can_select() &&
         is_still_there(pressed, self.shown_->key(), self.shown_.screen().content))
@@ -45,7 +45,7 @@ void Corvel::ask_about_link(OpenItem pressed, AskAboutLink question, Window& win
 
 namespace {
 
-/// A worker waits for it: it is no unless somebody says yes.
+/// The answer that a worker waits for: no, unless the user says yes.
 class Permission {
  public:
   explicit Permission(base::Sender<bool> reply) : reply_(std::move(reply)) {}

@@ -63,7 +63,7 @@ AnyElement Corvel::render(Window& window, Context& cx) {
   };
   if (rows_in_front().count != 0) drop_late_presses(root, cx);
   add_layers(true);
-  // Its buttons work whatever fills the window.
+  // The status bar lies over layers that fill the window, so that its buttons go on working.
   if (!memory_.is_awaiting() && !message_.is_waiting()) root.child(render_status_bar(window, cx));
   add_layers(false);
   if (auto hint = drop_.hint(*this, window)) root.child(drop_card(*hint, metrics_, window));
@@ -108,7 +108,7 @@ FrameOptions Corvel::frame_options(const Window& window) const {
   return options;
 }
 
-/// After the terminal that is shown, for as long as it is there.
+/// The window's title names the terminal that is shown, for as long as that is there.
 void Corvel::name_window(Window& window) {
   bool is_there = shown_ && shown_->still_attached() && connections_.current().connected();
   std::string_view source = is_there ? std::string_view(connections_.current().label) : "";
@@ -129,7 +129,8 @@ void Corvel::name_window(Window& window) {
 void Corvel::render_terminal(vantor::Div& root, Window& window, Context& cx) {
   if (shown_) shown_.look_for_frame();
   mark_item_under_pointer(window);
-  // Whoever comes from the palette has left it, and one that has ended looks like a new one.
+  // The old terminal isn't drawn while the next one is on its way from the palette, or after the
+  // old one's shell has ended: it would be taken for the new one.
   const bool is_left = typing_.awaits_another() && (palette_.is_behind() || has_ended_terminal());
   if (shown_ && !is_left) {
     if (!front()) listen_to_pointer(root, cx);

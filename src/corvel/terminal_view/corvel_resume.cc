@@ -46,7 +46,8 @@ bool Corvel::can_reconnect() const {
     const mux_proto::ServerHello& brain = session->brain->connection->server_hello();
     if (brain.instance_uuid != terminal.uuid || brain.boot_id != terminal.boot) return false;
   }
-  // The palette connects anew, for its list.
+  // The palette may have connected the server again, for its list. The shown terminal is still lost
+  // then.
   const bool is_lost = shown_ && shown_->brain->connection->is_lost();
   return is_lost || std::holds_alternative<SlotState::Failed>(slot->state);
 }
@@ -56,12 +57,13 @@ bool Corvel::brings_terminal_back(const PaneSlot& slot) const {
     return shown_ && connecting->brings_terminal_back && shown_->brain->connection->is_lost();
   const SlotState::Connected* session = slot.connected();
   if (!shown_ || !session || session->brain != shown_->brain) return false;
-  // A terminal that had ended before has another reason for its end than the connection.
+  // A shell that had ended before the connection broke gives another reason, and doesn't come back.
   const std::optional<std::string> end = shown_->glass->end_text();
   return !end || *end == session->brain->connection->failure_text();
 }
 
-/// What the broken connection left unconfirmed goes along with the new one.
+/// Keys that the broken connection left unconfirmed go along. They are typed on the new one, or the
+/// user reads that they may be lost.
 void Corvel::reconnect(Window& window, Context& cx) {
   std::shared_ptr<headless::ResendStore> typed = shown_ ? shown_->brain->resend : nullptr;
   close_layers();

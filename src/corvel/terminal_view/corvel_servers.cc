@@ -22,22 +22,24 @@ void Corvel::connect_all(Window& window, Context& cx) {
     const bool is_wanted =
         connections_.is_current(*slot) || (slot->pooled && !machines_.is_visit());
     if (is_wanted && slot->is_disconnected()) connect(*slot, window, cx);
-    // Whoever reads there that a brain doesn't run may start it.
+    // The palette tells the user that a brain of this machine doesn't run. They may start it, and
+    // it should then appear by itself.
     if (is_wanted && palette_.palette()) list_again(*slot, window, cx);
   }
 }
 
-/// Connects what isn't connected, for somebody whose list is of no use without it.
+/// The user asks the palette for something that needs a connection: all that are missing are tried
+/// again.
 void Corvel::connect_again(Window& window, Context& cx) {
   const bool is_list_away = connections_.current().is_disconnected();
   connect_all(window, cx);
   is_list_away ? palette_news_.tell_server() : palette_news_.tell_servers();
 }
 
-/// A brain of this machine may have been upgraded, or started again. Behind another terminal nobody
-/// would notice that its own are missing.
+/// Looks for a brain of this machine that has gone: it may have been upgraded, or started again.
+/// While the user works on another server, nobody would notice that its terminals are missing.
 void Corvel::list_again(PaneSlot& slot, Window& window, Context& cx) {
-  if (slot.connected()) return;  // as a rule
+  if (slot.connected()) return;
   slot.search =
       cx.spawn([id = slot.id, window = window.id](vantor::WeakEntity<Corvel> view,
                                                   vantor::AsyncContext cx) -> vantor::Future<void> {
@@ -89,7 +91,8 @@ void Corvel::note_sessions(PaneSlot& slot, std::vector<ProjectedRow> panes,
   if (!palette_.palette() && !jump_.is_open()) return;
   const bool led_on = palette_.is_open() && palette_.palette()->sessions().selected_terminal();
   palette_news_.tell_servers(connections_.is_current(slot) ? note : "");
-  // Whoever hasn't seen its end types on, and the next Enter would lead to another terminal.
+  // The selected terminal has ended. The user may not have seen that yet, and their next Enter
+  // would lead to another one.
   if (led_on && !palette_.palette()->sessions().selected_terminal())
     typing_.change_list(cx.app().now());
   cx.notify();
@@ -106,7 +109,8 @@ void Corvel::apply(PaneSlot& slot, SessionEvent::SessionSnapshot& snapshot, Cont
   note_sessions(slot, std::move(snapshot.panes), std::move(snapshot.session), {}, cx);
   if (pauses_.reconcile(slot)) tell_pauses(slot);
   note_pauses(cx);
-  // Other panes change all the time, and only this is seen of them.
+  // Panes that aren't shown change all the time. The window only shows how many of them wait for
+  // the user.
   if (before.waiting != slot.calls.waiting || before.waiting_new != slot.calls.waiting_new)
     cx.notify();
 }
@@ -199,7 +203,8 @@ bool Corvel::go_over_servers(const InputItem& item, Context& cx) {
   std::optional<ServerPane> next = next_over_servers(item);
   if (!next || !have_several_servers(connections_.slots())) return false;
   const ServerPane here = this->here();
-  // Its own worker also notices when a pane that waits has been answered meanwhile.
+  // Among the panes of one server its worker finds the one that waits. It also notices if that has
+  // been answered meanwhile.
   const auto* step = std::get_if<PaneStep>(&item);
   if (step && step->to >= FarCommand::JumpTo::Waiting && next->server == here.server) return false;
   if (next != here) open_pane_of(*std::move(next), cx);

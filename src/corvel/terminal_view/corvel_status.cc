@@ -76,7 +76,8 @@ void Corvel::gather_status(const Window& window, Context& cx) {
   status_.notice = typing_.notice(search);
   status_.notice_stands_out = typing_.notice_stands_out() && !status_.palette_open;
   if (!status_.notice) status_.notice = notices_.shown();
-  // Whoever reads only of the loss believes to be back in the old terminal.
+  // A terminal that is on its way is told of first, and lost input after it: whoever reads only of
+  // the loss believes to be back in the old terminal.
   status_.notice_end.clear();
   if (!late.empty()) {
     status_.notice_end = " · Esc — отменить";

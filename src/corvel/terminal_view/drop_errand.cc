@@ -17,7 +17,7 @@ static const ExternalPaths* dragged_files(const vantor::App& app) {
   return app.active_drag ? app.active_drag->value_as<ExternalPaths>() : nullptr;
 }
 
-/// None while something else has the user's attention.
+/// None while something lies in front of the terminal, or typed text has to wait.
 std::optional<SpaceDropTarget> DropErrand::target(const Corvel& corvel) const {
   if (!corvel.is_uncovered() || corvel.typing().must_queue()) return {};
   return find_drop_target(corvel.shown()->in_use(), connections_.current().label);
@@ -92,7 +92,7 @@ void DropErrand::expire_text(uint64_t number, Context& cx) {
 void DropErrand::check(const Corvel& corvel, Context& cx) {
   if (drop_.is_idle()) return;
   if (const SpaceDropTarget* copy = drop_.copy_target()) {
-    // The user is still there, and waits for the files.
+    // The user waits for the files, and has to read that the connection broke.
     const headless::MuxConnection& connection = *copy->pane.brain->connection;
     if (!connection.is_open() || connection.is_upgrading()) {
       expire_text(drop_.show(broken_off), cx);

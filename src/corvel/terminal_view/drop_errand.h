@@ -19,10 +19,11 @@ class DropErrand final : public Errand {
   /// The pointer moves. False where it drags no files.
   bool drag(const Corvel& corvel, const Window& window, Context& cx);
   void drop(const vantor::ExternalPaths& files, Corvel& corvel, const Window& window, Context& cx);
-  /// The user does something here. They may work elsewhere during a long copy. Where they type on,
-  /// their line lacks the files.
+  /// Ends a drag or a copy, because the user does something in this window. (During a long copy
+  /// they may work in others.) With `types_on` they read that input was lost: their line lacks the
+  /// paths of the copied files.
   void reset(Corvel& corvel, Context& cx, bool types_on = true);
-  /// Whether the key was meant for a drag or a copy. Every key ends them.
+  /// Every key ends a drag or a copy. Returns true for Escape, which then does nothing else.
   bool answer(const vantor::KeyPress& press, Corvel& corvel, Context& cx);
   std::optional<DropHint> hint(const Corvel& corvel, const Window& window) const;
 

@@ -11,7 +11,8 @@ HeadlessPage::HeadlessPage(std::optional<std::string> config_dir, HeadlessJobs j
                            const Connections& connections)
     : config_dir_(std::move(config_dir)), jobs_(std::move(jobs)), connections_(connections) {}
 
-/// The same server may have a profile of its owner, too.
+/// The server's certificate. By it the page finds the server whose terminal is open among those
+/// that the user owns.
 static std::optional<std::string> fingerprint_of(const std::optional<std::string>& config_dir,
                                                  const std::string& server_id) {
   auto servers = config_dir ? read_server_list(*config_dir) : std::vector<headless::Server>();

@@ -21,14 +21,15 @@ class HeadlessPage {
   using Window = vantor::Window;
   using Context = vantor::EntityContext<Corvel>;
 
-  /// `jobs` are how the servers are asked.
+  /// `jobs` carry out what the page asks of the servers.
   HeadlessPage(std::optional<std::string> config_dir, HeadlessJobs jobs,
                const Connections& connections);
 
-  /// In the place that `sheet` leaves for them.
+  /// Shows the settings in the place that `sheet` leaves for them.
   void open(std::function<SheetContext(const Window&)> sheet, Window& window, Context& cx);
   void close();
-  /// They have gone since somebody asked last, and had the focus and the window's title.
+  /// Have the settings been closed since this was asked last? They had the focus and the window's
+  /// title, which are free now.
   bool take_lost_focus() { return std::exchange(has_lost_focus_, false); }
 
   /// None while the page is closed.

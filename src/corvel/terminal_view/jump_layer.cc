@@ -90,7 +90,7 @@ void JumpLayer::close() {
 }
 
 void JumpLayer::stop_listing() {
-  // Where the connection is gone, nobody sends any more.
+  // If this can't be sent, the connection is gone, and with it whoever sends the list.
   if (!model_->is_merged) connections_.send({FarCommand::CancelPending{model_->request}});
 }
 

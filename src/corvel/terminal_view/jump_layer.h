@@ -18,11 +18,13 @@ class JumpLayer final : public Layer {
  public:
   explicit JumpLayer(const Connections& connections) : connections_(connections) {}
 
-  /// For the pane that is shown. `favorites` are panes of the same brain.
+  /// Opens the list over the pane that is shown. `favorites` are the user's favourites among the
+  /// panes of the same brain.
   void open(std::set<std::string> favorites, Corvel& corvel, Context& cx);
-  /// What the session has now. False when nobody asked for it.
+  /// Lists the panes that the session has now. False when nobody wants them any more.
   bool set_panes(SessionEvent::JumpListChanged changed);
-  /// The same for several connections, after one of them has changed, or has come.
+  /// Lists the panes of all connections where there are several. Called after one of them has
+  /// changed, or has come.
   void refresh();
   void type(std::string_view text) { model_->append_text(text); }
 

@@ -29,7 +29,7 @@ class Layer {
 
   /// The whole window is the layer's, and nothing behind it is drawn.
   virtual bool fills_window() const { return false; }
-  /// The list in it, as it was drawn last.
+  /// The list that the layer shows, as it was drawn last.
   struct Rows {
     size_t count = 0;
     vantor::Bounds area;
@@ -42,7 +42,7 @@ class Layer {
   enum class KeyUse {
     Done,
     Typing,       // its text comes to insert_text
-    ForTerminal,  // the layer only happened to be there
+    ForTerminal,  // as if the layer were not there, like Ctrl+comma
   };
   virtual KeyUse press(const vantor::KeyPress& key, Corvel& corvel, Window& window,
                        Context& cx) = 0;

@@ -16,13 +16,14 @@ namespace {
 
 constexpr char not_connected[] = "Нет подключения к серверу";
 
-/// That leads to the machines; none for a brain of this one.
+/// The server that lists the machines: for one of these the server in front of it, else the source
+/// itself. None for a brain of this machine.
 std::optional<SourceKind> server_of(const SourceKind& source) {
   if (const auto* place = std::get_if<FleetPlace>(&source)) return *place->parent;
   return is_local(source) ? std::nullopt : std::optional(source);
 }
 
-/// Among the machines of its server.
+/// The id of the source's machine in the list of its server.
 std::string_view place_of(const SourceKind& source) {
   const auto* place = std::get_if<FleetPlace>(&source);
   return place ? std::string_view(place->route_id) : Machines::own;
@@ -83,7 +84,7 @@ void MachinesBehind::follow_connection(Context& cx) {
   fleet_->catalog() ? fetch_when_due(cx) : fetch(Fleet::FetchFor::Itself, cx);
 }
 
-/// Once the list is old, if it is still shown then.
+/// Reads the list again once it is old, unless another server is shown by then.
 void MachinesBehind::fetch_when_due(Context& cx) {
   const vantor::Duration rest = fleet_->next_fetch() - cx.app().now();
   if (rest <= vantor::Duration::zero()) return fetch(Fleet::FetchFor::Itself, cx);
@@ -126,7 +127,7 @@ void MachinesBehind::finish_fetch(const FleetHandle& fleet, const Fleet::Fetch& 
   if (fetched.is_followed) fetch_when_due(cx);
 }
 
-/// A terminal that was restored only knows the machine's id.
+/// A restored terminal only knows its machine's id. The list has the name.
 void MachinesBehind::name_machine() const {
   PaneSlot& slot = connections_.current();
   const auto* place = std::get_if<FleetPlace>(&slot.source);
@@ -200,7 +201,7 @@ void MachinesBehind::open(const headless::Route& route, Context& cx) {
     }).detach();
 }
 
-/// Nobody is taken away from what they have begun meanwhile.
+/// The machine isn't shown if the user has begun something else meanwhile.
 void MachinesBehind::finish_opening(const Fleet::Opening& opening,
                                     base::Result<WorkerHandle> worker, Context& cx) {
   const Palette* palette = palette_.palette();

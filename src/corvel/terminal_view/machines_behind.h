@@ -6,8 +6,8 @@
 //   ...
 //   if (machines.go_back("")) ...    // from the view of a machine to the one behind it
 //
-// What it knows and decides is a `Fleet`, and so are the answers that come too late. Main thread
-// only.
+// What is known of the machines and follows from that is in `Fleet`, which also drops answers that
+// come too late. Main thread only.
 #pragma once
 #include <memory>
 #include <optional>
@@ -45,7 +45,7 @@ class MachinesBehind {
   void follow_connection(Context& cx);
   /// Reads the list, unless that is under way.
   void fetch(Fleet::FetchFor whom, Context& cx);
-  /// What the open palette offers.
+  /// Tells the open palette which machines it can offer.
   void tell_palette() const;
   /// What the agent does in the pane that is shown.
   const std::optional<AgentActivity>& activity() const { return activity_; }

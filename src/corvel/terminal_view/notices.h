@@ -1,4 +1,5 @@
-// Short texts for the user, which stand in the status bar in place of where they are.
+// Short texts for the user. The status bar shows them for two seconds, in place of the name and
+// folder of the terminal.
 #pragma once
 #include <cstdint>
 #include <optional>

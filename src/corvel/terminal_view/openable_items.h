@@ -43,7 +43,7 @@ class OpenableItems {
   }
   /// Marks the words that do name files. Returns whether they are others than before.
   bool underline(const ShownPane& shown) const;
-  /// The pane goes, and its connection must be free to end.
+  /// To be called when the pane goes: what is known of its files would keep its connection alive.
   void forget(const ShownPane& shown);
 
  private:
@@ -51,7 +51,8 @@ class OpenableItems {
 
   const FileViewer viewer_;
   ScreenPathChecks checks_;
-  /// The pane whose folder its brain has told. If the brain tells none later, that is a change.
+  /// The pane whose folder its brain has told. If the brain tells none later, the folder counts as
+  /// changed, and no file is opened from it.
   std::optional<ActivePaneKey> confirmed_cwd_pane_;
 };
 

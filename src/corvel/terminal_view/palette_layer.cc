@@ -144,7 +144,7 @@ void PaletteLayer::carry_out(std::optional<PaletteEffect> effect, Corvel& corvel
 
 Layer::Rows PaletteLayer::rows() const {
   if (palette_->page() != Page::Sessions || palette_->form()) return {};
-  const size_t messages = palette_->message() ? 1 : 0;  // which stands above them
+  const size_t messages = palette_->message() ? 1 : 0;  // it stands above the rows, and moves them
   return {palette_->sessions().rows().size() + messages, view_.rows().viewport_bounds()};
 }
 
@@ -176,7 +176,7 @@ Layer::KeyUse PaletteLayer::press(const vantor::KeyPress& press, Corvel& corvel,
   if (!corvel.composed_text().empty()) return KeyUse::Typing;  // the input method has the keys
   cx.notify();
   std::optional<std::string> pasted = corvel.take_paste(press, cx);
-  if (headless_.view()) {  // it has had the key before
+  if (headless_.view()) {  // a view of its own, which has had the key first
     if (!pasted) return KeyUse::Typing;
     headless_.paste(window, cx);
     return KeyUse::Done;
@@ -189,7 +189,8 @@ Layer::KeyUse PaletteLayer::press(const vantor::KeyPress& press, Corvel& corvel,
     }
     return KeyUse::Done;
   }
-  // Whoever wants it looks at it, though it may have come by itself.
+  // Ctrl+comma asks for the palette. Where that has come by itself, the user takes it over with the
+  // key.
   if (is_comma_key(press.keystroke)) return KeyUse::ForTerminal;
   const vantor::Modifiers& held = press.keystroke.modifiers;
   // Ctrl and Alt together type the third letter of a key.

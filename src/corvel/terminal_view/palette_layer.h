@@ -16,14 +16,15 @@ namespace corvel {
 
 class PaletteLayer final : public Layer {
  public:
-  /// Without a folder nothing is kept. `headless` are how headless servers are asked.
+  /// Without a folder nothing is kept. `headless` carries out what is asked of headless servers.
   PaletteLayer(const std::optional<std::string>& config_dir, HeadlessJobs headless,
                const Connections& connections);
 
   void open(Page page, const vantor::App& app);
   /// The page that was open when the palette was closed.
   Page last_page() const { return last_page_; }
-  /// Null while it is closed. It may wait behind the terminal for another that was chosen there.
+  /// Null while it is closed. While a terminal that was chosen there is on its way, the palette is
+  /// out of sight and not closed (is_behind).
   Palette* palette() const { return palette_.get(); }
   /// Whether the terminal that has opened is what was chosen here.
   bool awaits(const PaneKey& pane) const { return palette_ && palette_->awaits(pane); }
@@ -35,7 +36,8 @@ class PaletteLayer final : public Layer {
   void open_sessions(Window& window, Context& cx);
   /// A connection has changed, and the settings of headless servers may tell of it.
   void follow_servers(Window& window, Context& cx) { headless_.follow_servers(window, cx); }
-  /// The settings of headless servers have gone with the palette, and had the focus.
+  /// Have the settings of headless servers been closed since this was asked last? They had the
+  /// focus.
   bool take_lost_focus() { return headless_.take_lost_focus(); }
 
   /// It makes way for the terminal that was chosen, and is back should that not come.

@@ -33,7 +33,8 @@ void PaletteNews::tell_server() const {
     palette->await_connection(slot.id);
     if (const auto* failed = std::get_if<SlotState::Failed>(&slot.state))
       palette->lose_connection(slot.id, failed->text);
-    // Nobody has to wait here until its worker has found the way again.
+    // A server that was there before is listed as lost while its worker looks for it, so that the
+    // user needn't wait for it.
     const auto* again = std::get_if<SlotState::Connecting>(&slot.state);
     if (again && slot.is_listed) palette->lose_connection(slot.id, again->status);
   }

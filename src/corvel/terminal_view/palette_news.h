@@ -28,10 +28,10 @@ struct PaletteNews {
   const MachinesBehind& machines;
   const FollowedSettings& settings;
 
-  /// The current connection is another one, or there anew.
+  /// The user works with another connection now, or the current one has come back.
   void tell_server() const;
-  /// The connections, their sessions, their pauses or the shown pane have changed. With a note the
-  /// list has taken the place of a terminal.
+  /// The connections, their sessions, their pauses or the shown pane have changed. `note` says why
+  /// the list has taken the place of a terminal, if it has.
   void tell_servers(std::string_view note = {}) const;
   void tell_settings() const;
 

@@ -60,7 +60,8 @@ void PaneSlots::set_names(ConnectionNames names) {
 
 void PaneSlots::relabel(PaneSlot& slot) const {
   slot.label = pool_entry_label(slot.source, slot.own_label, names_);
-  // The own label of a server far away is its address.
+  // A brain of this machine has its name from the pool, as its own label. That of a server far away
+  // is only its address.
   slot.is_named =
       slot.label != (is_local(slot.source) ? source_display_label(slot.source) : slot.own_label);
 }

@@ -1,4 +1,5 @@
-// The connections of a window: one slot for each source of terminals that it knows.
+// The connections of a window. Each place that terminals come from, this machine or a server, has a
+// slot, whether it is connected or not.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -35,7 +36,9 @@ struct SlotState {
   };
 };
 
-/// Panes that a connection keeps at hand: so many, and while none of it is shown, these.
+/// Panes that a connection's worker keeps open though nobody sees them, so that Ctrl+Tab shows them
+/// at once. Where the window shows a pane of this connection, the worker chooses `wanted` others by
+/// itself; else it keeps `pane_ids`.
 struct WarmSet {
   uint64_t wanted = 0;
   std::vector<std::string> pane_ids = {};
@@ -53,7 +56,7 @@ struct PaneSlot {
   bool is_named = false;
   /// The label without that name.
   std::string own_label;
-  /// The source is one that the pool keeps across runs.
+  /// The pool has the source: the client keeps it across runs, and connects to it by itself.
   bool pooled = false;
 
   std::variant<SlotState::Idle, SlotState::Connecting, SlotState::Connected, SlotState::Failed>
@@ -61,11 +64,11 @@ struct PaneSlot {
   /// The panes of its brain, and how many of them wait for the user.
   std::vector<ProjectedRow> rows;
   PaneMeta calls;
-  /// The same as a tree; null where only the panes are known.
+  /// The same panes in their spaces and tabs; null where only the panes are known.
   std::shared_ptr<const ProjectedSession> session;
   /// The brain has told of its panes, though there may be none.
   bool is_listed = false;
-  /// What its worker was told to keep at hand.
+  /// What its worker was told to keep open.
   WarmSet warm;
   /// The terminal's size as the worker knows it.
   std::optional<headless::PaneSize> sent_size;
@@ -102,7 +105,7 @@ class PaneSlots {
 
   /// What the user calls servers.
   void set_names(ConnectionNames names);
-  /// The slot's source or own label has changed.
+  /// Finds the label anew, after the slot's source or own label has changed.
   void relabel(PaneSlot& slot) const;
 
   /// Null where there is none.

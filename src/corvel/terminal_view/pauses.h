@@ -41,8 +41,9 @@ class Pauses {
   // ---- Several connections in one window, each of whose workers knows only its own panes ----
 
   using Place = ServerPane;
-  /// So many panes on, or back, and round, past those that are paused or whose server is away. None
-  /// where `from` isn't.
+  /// The pane that is `count` steps after `from`, or before it; the last one is followed by the
+  /// first. Panes that are paused, or whose server is away, are passed by. None where `from` has
+  /// gone.
   std::optional<Place> step(const PaneSlots& slots, const Place& from, int64_t count) const;
   struct Toggled {
     SessionEvent::PauseResult result = SessionEvent::PauseResult::None;
@@ -53,7 +54,7 @@ class Pauses {
   Toggled toggle(const PaneSlots& slots, const PaneSlot& slot, const ProjectedRow& pane);
 
  private:
-  /// Always gives `changed` back.
+  /// Saves the pauses if they have `changed`, and returns that.
   bool save_if(bool changed);
 
   const std::optional<std::string> config_dir_;

@@ -1,5 +1,5 @@
-// A picture from the clipboard, on its way into the terminal: its worker stores it there, and its
-// path is typed. What the user types meanwhile waits for that.
+// A picture from the clipboard, on its way into the terminal: the connection's worker stores it on
+// the terminal's machine, and types its path. What the user types meanwhile waits for that.
 #pragma once
 #include <memory>
 #include <optional>
@@ -11,14 +11,15 @@
 
 namespace corvel {
 
-/// Which picture it is, `typing` knows.
+/// `typing` keeps the picture, because what is typed waits for it.
 class PictureErrand final : public Errand {
  public:
   PictureErrand(const Connections& connections, Typing& typing)
       : connections_(connections), typing_(typing) {}
 
   void begin(std::shared_ptr<PicturePaste> picture, Context& cx);
-  /// Escape calls it off, once the user can have read so. Sooner it is the program's.
+  /// Escape calls it off, once the status bar offers that. Before, and amid typing, the key is for
+  /// the program.
   bool answer(const vantor::KeyPress& press, Corvel& corvel, Context& cx);
 
   void check(Corvel& corvel, const Window&, Context& cx) override { check(corvel, cx); }
@@ -27,7 +28,7 @@ class PictureErrand final : public Errand {
  private:
   void check(const Corvel& corvel, Context& cx);
   void give_up(Context& cx);
-  /// With a text for the user where its path wasn't typed.
+  /// `problem` tells the user why its path wasn't typed; none where it was.
   void finish(const PicturePaste& picture, std::optional<std::string> problem, Corvel& corvel,
               Context& cx);
   void lose(std::string why, Context& cx);

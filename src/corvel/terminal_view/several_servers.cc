@@ -37,7 +37,8 @@ bool have_several_servers(const PaneSlots& slots) {
   return servers_with_panes(slots).size() > 1;
 }
 
-/// So many panes on, or back, and round, also to one that is paused.
+/// The pane that is so many `steps` after `from`, or before it; the last one is followed by the
+/// first. Paused ones count, too.
 static std::optional<ServerPane> step_over_servers(const PaneSlots& slots, const ServerPane& from,
                                                    int64_t steps) {
   const std::vector<const PaneSlot*> servers = servers_with_panes(slots);

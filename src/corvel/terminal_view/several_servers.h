@@ -1,5 +1,5 @@
-// Where a window has several connections, it decides over the panes of all of them: a connection's
-// worker knows only its own.
+// Going from pane to pane where a window has several connections. Each connection's worker knows
+// only its own panes, so the window finds the next one by itself.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -19,12 +19,12 @@ struct ServerPane {
 /// Whether more than one connection has panes.
 bool have_several_servers(const PaneSlots& slots);
 
-/// The next one that calls for the user, or `only_new`: that nobody has looked at yet. The first of
-/// all where `from` is on a server that is away.
+/// The next pane after `from` that waits for the user; with `only_new` one that nobody has looked
+/// at yet. The first of all where the server of `from` is away.
 std::optional<ServerPane> next_waiting_pane(const PaneSlots& slots, const ServerPane& from,
                                             bool only_new);
 
-/// What each connection is to keep at hand, so that the panes beside the one that is shown come at
+/// What each connection is to keep open, so that the panes beside the one that is shown come at
 /// once, whichever server they are of.
 struct WarmPlan {
   SlotId server = SlotId::None;

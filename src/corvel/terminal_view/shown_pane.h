@@ -33,9 +33,9 @@ class ShownPane {
     std::optional<headless::PaneChanges> changes;
   };
   enum class Look { IfChanged, Always };
-  /// Takes over what the pane has become.
+  /// Takes over what has changed on the pane's screen.
   News look(Look when);
-  /// Takes over what the pane has become, for a frame that is being made.
+  /// The same for a frame that is being made.
   void look_for_frame();
 
  private:

@@ -5,8 +5,9 @@
 
 namespace corvel {
 
-/// The recorder that the test stand asks for: ONDREL_CORVEL_STAND_TOKEN is 8 hexadecimal digits
-/// of its own, ONDREL_CORVEL_STAND_PROOF the file to write to. Null outside of the stand.
+/// Records for the test stand when typed keys are seen on the screen. The stand sets
+/// ONDREL_CORVEL_STAND_TOKEN to 8 hexadecimal digits, by which its marks on the screen are known,
+/// and ONDREL_CORVEL_STAND_PROOF to the file to write to. Null outside of the stand.
 std::unique_ptr<BenchRecorder> open_stand_recorder();
 
 }  // namespace corvel

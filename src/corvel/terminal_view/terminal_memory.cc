@@ -55,7 +55,7 @@ static bool has_saved(const StateStore& store, const headless::LastActive& what)
 base::Receiver<bool> TerminalMemory::save(headless::LastActive what) {
   auto [answer, is_saved] = base::channel<bool>(1);
   if (!profile_) {
-    answer.send(true);  // there is nothing to keep it for
+    answer.send(true);  // nothing is kept here, so nothing has failed
     return std::move(is_saved);
   }
   profile_->writer.write([answer = std::move(answer), what = std::move(what), newest = newest_,

@@ -26,7 +26,7 @@ class TerminalMemory {
 
   void await(ResumeBinding terminal) { awaited_ = std::move(terminal); }
   bool is_awaiting() const { return awaited_.has_value(); }
-  /// Is it still there, as far as this brain knows?
+  /// Does this brain still have the terminal that is awaited? Is this pane that terminal?
   bool is_awaited(const ConnectedBrain& brain) const;
   bool is_awaited(const ActivePane& pane) const;
 
@@ -50,7 +50,8 @@ class TerminalMemory {
   void save_again() {
     if (last_ && !awaited_) save(last_->terminal);
   }
-  /// A pane has ended: nobody looks for it any more. The next start still knows another window's.
+  /// The pane has ended: neither this window nor the next start looks for it. If another window has
+  /// remembered its own terminal meanwhile, that stays.
   void forget_ended(const ConnectedBrain& brain, const std::string& pane);
   /// The next start opens no terminal. The answer tells whether that could be kept.
   base::Receiver<bool> save_servers_list() { return save(headless::ServersList()); }

@@ -2,7 +2,7 @@
 
 namespace corvel {
 
-/// As it is seen: formulas move the text around them.
+/// What the user sees at this place: formulas move the text around them.
 std::optional<PointedText> TerminalPointer::text_at(vantor::Point place) const {
   std::optional<PointedText> text = pointed_text(metrics_, place);
   if (text) shown_.formulas()->point_at_text(*text);
@@ -23,7 +23,7 @@ std::optional<vantor::MouseButton> TerminalPointer::button() const {
 }
 
 bool TerminalPointer::drag(const vantor::PointerMove& move) {
-  // It was let go where nobody saw it.
+  // The button has come up, and the window heard nothing of it.
   if (move.pressed_button != gesture_->button) return discard_selection();
   return drag_selection_to(*gesture_, shown_.screen(), text_at(move.position));
 }

@@ -44,7 +44,7 @@ class TerminalPointer {
   bool drag(const vantor::PointerMove& move);
   /// `button()` comes up.
   PointerEffect release(const vantor::ButtonRelease& release);
-  /// What was pressed leads to nothing.
+  /// Forgets the button that is held: its press leads to nothing.
   void let_go();
 
   // ---- What is marked ----
@@ -53,14 +53,15 @@ class TerminalPointer {
   /// than before.
   bool hover(std::optional<vantor::Point> place);
   std::optional<std::string> selected_text() const;
-  /// Unmarks, also for the button that is still held. Returns whether there was anything.
+  /// Ends the selection, also one that is still being made, and the mark under the pointer. Returns
+  /// whether there was anything.
   bool discard_selection();
   OpenableItems& items() { return items_; }
 
   // ---- The wheel ----
 
   PointerEffect turn_wheel(const vantor::WheelScroll& wheel);
-  /// The part of a line that a touchpad has sent doesn't count any more.
+  /// Forgets the part of a line that a touchpad has scrolled so far.
   void forget_wheel() { wheel_.clear(); }
 
   /// The pane goes, or something covers it.

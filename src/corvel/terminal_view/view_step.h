@@ -22,11 +22,11 @@ struct MachineVisit {
 
 /// What a view asks of its window, which shows one view at a time.
 struct ViewStep {
-  /// To the view that waits behind this one, and says why.
+  /// Back to the view that waits behind this one. The notice says why, unless the user wanted it.
   struct GoBack {
     std::string notice;
   };
-  /// Nobody comes back to the view that waits.
+  /// The user has begun to work in this view, so the one that waits behind it can go.
   struct Stay {};
 
   /// Terminals of another server, in the place of all that is open.
