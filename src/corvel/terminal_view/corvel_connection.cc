@@ -283,7 +283,7 @@ void Corvel::apply(SessionEvent::SessionsListed& listed, Window& window, Context
     // The new connection doesn't bring the lost terminal back.
     const bool is_gone = typing_.awaits_return() && !has_shown_terminal(slot);
     const bool has_lost = is_gone && typing_.call_off();
-    open_palette_by_itself(is_expected ? Typing::By::List : Typing::By::StrangeList, window, cx);
+    open_palette_by_itself(is_expected ? Typing::By::List : Typing::By::UnexpectedList, window, cx);
     if (has_lost) palette_.palette()->note_lost_input();
   }
   // The next start needn't look for a terminal that the user has ended.

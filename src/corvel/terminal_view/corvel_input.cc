@@ -66,7 +66,7 @@ bool Corvel::is_for_terminal(const vantor::KeyPress& press) const {
   if (!layer || typing_.is_interrupted()) return true;
   if (layer != &message_) return false;
   // An Escape amid typing is for the program, such as an editor.
-  if (message_.is_waiting()) return press.keystroke.key != "escape" || typing_.is_in_row();
+  if (message_.is_waiting()) return press.keystroke.key != "escape" || !typing_.follows_pause();
   const Shortcut* shortcut = find_shortcut(press.keystroke);
   return shortcut && shortcut->leads_on;
 }
@@ -105,7 +105,8 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
 /// typing, it is for the program.
 bool Corvel::call_off_late_terminal(const vantor::KeyPress& press, Window& window, Context& cx) {
   const bool calls_off = press.keystroke.key == "escape" && !press.keystroke.modifiers.any() &&
-                         !typing_.is_in_row() && !front() && typing_.late_terminal(cx.app().now());
+                         typing_.follows_pause() && !front() &&
+                         typing_.late_terminal(cx.app().now());
   if (!calls_off) return false;
   if (!typing_.awaits_another()) {
     lose_input({}, cx);  // Ctrl+Tab, say, waits for a terminal that was lost

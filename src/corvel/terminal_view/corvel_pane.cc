@@ -155,7 +155,7 @@ void Corvel::sync_screen_from_terminal(ShownPane::Look when, Context& cx) {
     cx.app().write_to_clipboard(vantor::ClipboardItem::from_text(*std::move(copied)));
   if (news.changes->errors.empty()) return;
   typing_.lose_in(shown_->key().pane);
-  show_error(news.changes->errors.front().text(), cx, Typing::By::StrangeList);
+  show_error(news.changes->errors.front().text(), cx, Typing::By::UnexpectedList);
 }
 
 /// While the user reads the history, new lines change nothing but their number in the status bar.

@@ -33,7 +33,7 @@ void Corvel::fail_resume(Context& cx) {
   connections_.fail(connections_.current(), not_restored);
   connections_.make_current(*other);
   close_layers();
-  show_error(has_lost ? with_lost_input(not_restored) : not_restored, cx, Typing::By::StrangeList);
+  show_error(has_lost ? with_lost_input(not_restored) : not_restored, cx, Typing::By::UnexpectedList);
 }
 
 bool Corvel::can_reconnect() const {

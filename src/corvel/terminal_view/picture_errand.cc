@@ -31,7 +31,7 @@ void PictureErrand::begin(std::shared_ptr<PicturePaste> picture, Context& cx) {
 }
 
 bool PictureErrand::answer(const vantor::KeyPress& press, Corvel& corvel, Context& cx) {
-  const bool calls_off = typing_.is_picture_late(cx.app().now()) && !typing_.is_in_row() &&
+  const bool calls_off = typing_.is_picture_late(cx.app().now()) && typing_.follows_pause() &&
                          press.keystroke.key == "escape" && !press.keystroke.modifiers.any();
   if (!calls_off) return false;
   if (typing_.has_queue()) {

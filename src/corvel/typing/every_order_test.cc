@@ -27,8 +27,8 @@ class World {
   /// x a letter, $ Enter, _ a pause, > Ctrl+Tab, + what is awaited comes
   static constexpr std::string_view usual = "x$_>+";
   /// - it never comes, = and a list tells so, ! a letter is lost on its way, ~ the connection
-  /// of both breaks, # a list comes, ^ Escape, z they are away for an hour, w in another window,
-  /// and expect no list then
+  /// of both breaks, # a list comes, ^ Escape, z they are away for an hour, w they are in another
+  /// window; in both cases they don't look whether a list has come
   static constexpr std::string_view all = "x$_>+-=!~#^zw";
 
   /// False where that can't happen now.
@@ -67,7 +67,7 @@ class World {
       case '!':
         if (awaited_ || stands_[here_].empty()) return false;
         stands_[here_].pop_back();
-        is_unasked_[here_] = true;
+        has_new_loss_[here_] = true;
         has_paused_ = false;
         typing_.lose_in(pane(here_));
         break;
@@ -118,7 +118,7 @@ class World {
   bool is_for_list() const { return is_listed_ && !typing_.is_interrupted(); }
 
   void type() {
-    if (has_paused_ && !is_in_line_ && target_ != list) is_unasked_[target_] = false;
+    if (has_paused_ && !is_in_line_ && target_ != list) has_new_loss_[target_] = false;
     const std::string letter(1, static_cast<char>('a' + letters_++));
     believed_[target_] += letter;
     is_in_line_ = true;
@@ -131,11 +131,11 @@ class World {
   }
 
   void enter() {
-    const bool is_unasked = target_ != list && !is_in_line_ && is_unasked_[target_];
-    enters_.push_back({target_, std::exchange(believed_[target_], {}), is_unasked});
+    const bool is_first_after_loss = target_ != list && !is_in_line_ && has_new_loss_[target_];
+    enters_.push_back({target_, std::exchange(believed_[target_], {}), is_first_after_loss});
     is_in_line_ = false;
     press({.key = "enter"});
-    if (has_paused_ && target_ != list) is_unasked_[target_] = false;
+    if (has_paused_ && target_ != list) has_new_loss_[target_] = false;
     const std::string number = std::to_string(enters_.size() - 1);
     if (is_for_list()) {
       run(list, enters_.back());
@@ -154,7 +154,7 @@ class World {
     if (missed_) believed_[*missed_] = stands_[*missed_];
     missed_.reset();
     target_ = is_listed_ ? list : here_;
-    // What waits for a line that broke isn't seen yet.
+    // What waits for a connection that broke isn't seen yet.
     if (is_listed_ || !is_broken_) believed_[target_] = stands_[target_];
   }
 
@@ -211,7 +211,7 @@ class World {
     int target = 0;
     std::string believed;
     /// The first one since something was lost there, and nothing was typed before it.
-    bool is_unasked = false;
+    bool is_first_after_loss = false;
     bool has_run = false;
   };
   void run(int place, Enter& enter) {
@@ -220,7 +220,7 @@ class World {
     if (line.empty() && place != list) return;
     if (enter.target != place) {
       fault_ = fmt::format("an Enter for {} is {}'s", names[enter.target], names[place]);
-    } else if (line != enter.believed || enter.is_unasked) {
+    } else if (line != enter.believed || enter.is_first_after_loss) {
       fault_ = fmt::format("{} runs «{}» for «{}»", names[place], line, enter.believed);
     }
   }
@@ -240,7 +240,7 @@ class World {
   std::array<std::string, 3> believed_;
   bool is_in_line_ = false;
   /// Something was lost there, and no Enter has told them.
-  std::array<bool, 2> is_unasked_{};
+  std::array<bool, 2> has_new_loss_{};
   bool has_paused_ = false;
   /// They were on their way there.
   std::optional<int> missed_;

@@ -1,5 +1,5 @@
-// What the user does in a terminal, one thing at a time. It may wait for a terminal that is on its
-// way, and is carried out there in its order.
+// What the user does in a terminal, one thing at a time. Such an item may wait for a terminal that
+// is on its way. All are carried out there in the order in which they were typed.
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -24,23 +24,24 @@ struct PressedKey {
 };
 struct PastedText {
   std::string text;
-  /// Its program takes the line breaks in it for Enter.
+  /// The program takes its line breaks for Enter.
   bool enters_lines = false;
 };
 struct PastedPicture {
   std::shared_ptr<PicturePaste> paste;
 };
-/// On to another pane of the session.
+/// On to another pane, maybe of another server: a neighbour, or one that waits for the user.
 struct PaneStep {
   FarCommand::JumpTo to = FarCommand::JumpTo::Next;
 };
-/// So many panes forwards, or backwards.
+/// So many panes forwards, or backwards: steps that were waiting, in one.
 struct PaneWalk {
   int64_t steps = 0;
 };
-/// The list of panes opens, and what is typed next is for it.
+/// The search opens, and what is typed next is for that.
 struct PaneSearch {};
-/// Pauses the tab that is shown, or resumes it.
+/// Pauses the tab that is shown, so that steps pass it by, and leads on to the next pane. Or
+/// resumes it.
 struct PauseToggle {};
 using InputItem = std::variant<TypedInput, PressedKey, PastedText, PastedPicture, PaneStep,
                                PaneWalk, PaneSearch, PauseToggle>;

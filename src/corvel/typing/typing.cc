@@ -29,7 +29,8 @@ bool is_enter(const vantor::Keystroke& stroke) {
          (stroke.modifiers.control && (stroke.key == "m" || stroke.key == "j"));
 }
 
-/// Does the key belong to a line? Down is pressed by whoever looks for a row in a list.
+/// Does the key belong to a line? Up fetches one from the shell's history, but Down is pressed by
+/// whoever looks for a row in a list.
 bool types(const vantor::Keystroke& stroke) {
   return !is_enter(stroke) && !stroke.modifiers.control && stroke.key != "escape" &&
          stroke.key != "down";
@@ -48,7 +49,7 @@ bool clears_line(const InputItem& item) {
   return key->keystroke.key == "c" || key->keystroke.key == "u";
 }
 
-/// Is what follows it for another terminal, or for a list?
+/// Is it a step: is what follows it for another terminal, or for a list?
 bool leads_on(const InputItem& item) {
   return std::holds_alternative<PaneStep>(item) || std::holds_alternative<PaneSearch>(item) ||
          std::holds_alternative<PauseToggle>(item);
@@ -65,7 +66,7 @@ void Typing::see(Sight::At what, vantor::Instant now) {
     // A list that they have read before they go elsewhere is nothing new when they are back.
     const bool is_here = was_there_ && now - *was_there_ < absence;
     const bool has_read = is_here && sight_.can_have_read(now);
-    if (has_read && came_ == By::List && line_ == Line::Ended) came_.reset();
+    if (has_read && interrupted_by_ == By::List && line_ == Line::Ended) interrupted_by_.reset();
     if (was_there_) was_there_ = now - absence;
     is_key_stray_ = true;  // nobody will hear of its release
   }
@@ -73,15 +74,15 @@ void Typing::see(Sight::At what, vantor::Instant now) {
 }
 
 void Typing::interrupt(By what) {
-  came_ = what;
-  if (line_ == Line::Whole || what == By::StrangeList) line_ = Line::Torn;
-  sight_.renew();
+  interrupted_by_ = what;
+  if (line_ == Line::Whole || what == By::UnexpectedList) line_ = Line::Torn;
+  sight_.expect_new();
 }
 
 void Typing::turn() {
   is_key_stray_ = true;
-  has_list_changed_ = is_old_choice_ = false;
-  came_.reset();
+  has_list_changed_ = has_step_waited_ = false;
+  interrupted_by_.reset();
   line_ = has_lost() ? Line::Stale : Line::Ended;
 }
 
@@ -91,22 +92,23 @@ void Typing::press(const vantor::KeyPress& key) {
   sight_.press(key.pressed_at, key.is_held);
   press_after_absence(key);
   if (!key.is_held) is_key_stray_ = false;
-  if (!is_in_row()) has_list_changed_ = false;
+  if (follows_pause()) has_list_changed_ = false;
   // Nothing on a message asks for letters: whoever types them hasn't seen it.
-  if (came_ == By::Message && types(key.keystroke)) sight_.begin_anew(key.pressed_at);
+  if (interrupted_by_ == By::Message && types(key.keystroke)) sight_.mark_unread(key.pressed_at);
   follow_line(key);
-  // They know of the list, and go on there. A message is there until it is answered.
-  if (came_ != By::Message && line_ != Line::Torn && !is_blind()) came_.reset();
+  // They have read what came, and go on there. A message stays until it is answered.
+  if (interrupted_by_ != By::Message && line_ != Line::Torn && sight_.has_read())
+    interrupted_by_.reset();
 }
 
 /// Whoever comes back goes on as if they had never been away, or presses Enter to see whether the
-/// shell is alive. What came meanwhile they haven't seen, however long it was in view. Where that
-/// is no longer in front of the terminal, the key does what they mean.
+/// shell is alive. What came meanwhile they haven't seen, however long it was in view. Where the
+/// terminal is in front again, the key does what they mean.
 void Typing::press_after_absence(const vantor::KeyPress& key) {
   const vantor::Instant last = std::exchange(was_there_, key.pressed_at).value_or(key.pressed_at);
   const bool was_away = key.pressed_at - last >= absence;
-  if (was_away && came_ && !sight_.has_read_terminal() && acts(key.keystroke))
-    sight_.begin_anew(key.pressed_at);
+  if (was_away && interrupted_by_ && !sight_.has_read_terminal() && acts(key.keystroke))
+    sight_.mark_unread(key.pressed_at);
 }
 
 void Typing::follow_line(const vantor::KeyPress& key) {
@@ -114,18 +116,22 @@ void Typing::follow_line(const vantor::KeyPress& key) {
   if (is_enter(stroke)) return end_line(key.pressed_at);
   if (types(stroke)) {
     if (line_ != Line::Torn) line_ = is_blind() ? Line::Torn : Line::Whole;
-  } else if (came_ && stroke.key == "down") {
+  } else if (interrupted_by_ && stroke.key == "down") {
     line_ = Line::Ended;  // they look at the list that came, and are done with their line
   }
 }
 
-/// After a line that lacks something, what is in view has to be read once more: with that, this
-/// Enter is dropped. Whoever pressed it without a look may press it again, while a part of the line
-/// still stands there.
+/// The Enter of a line that lacks something is dropped, because from here on what is in view counts
+/// as unread. Whoever pressed it without a look probably presses it again: the line is Stale then,
+/// and that Enter is dropped, too.
 void Typing::end_line(vantor::Instant when) {
   const bool lacks_something = line_ == Line::Torn || line_ == Line::Stale;
   line_ = lacks_something && is_blind() ? Line::Stale : Line::Ended;
-  if (lacks_something) sight_.begin_anew(when);
+  if (lacks_something) sight_.mark_unread(when);
+}
+
+void Typing::note_text() {
+  if (line_ != Line::Torn) line_ = Line::Whole;
 }
 
 // ---- What is typed into the terminal ----
@@ -143,8 +149,8 @@ std::optional<InputItem> Typing::take(InputItem item, vantor::Instant now) {
   return std::nullopt;
 }
 
-/// Has the user read of the loss? It is forgotten then, but for a line that lacks something: its
-/// Enter must still find it.
+/// Has the user read of the loss? Not while the terminal is away, where nobody sees its line. Once
+/// they have, it is forgotten, but for a line that lacks something: its Enter must still find it.
 bool Typing::passes_loss(const InputItem& item) {
   if (is_release(item) || is_pending() || !sight_.has_read_terminal()) return false;
   if (clears_line(item)) line_ = Line::Ended;
@@ -163,7 +169,7 @@ bool Typing::is_too_old(vantor::Instant now) const {
 }
 
 void Typing::put_first(std::vector<InputItem> items, vantor::Instant now) {
-  if (losses_.contains(terminal_) || items.empty()) return;
+  if (losses_.contains(terminal_)) return;
   if (queue_.empty()) waits_since_ = now;
   queue_.insert(queue_.begin(), std::make_move_iterator(items.begin()),
                 std::make_move_iterator(items.end()));
@@ -180,7 +186,7 @@ std::optional<InputItem> Typing::take_next() {
     }
     InputItem item = std::move(queue_.front());
     queue_.pop_front();
-    is_old_choice_ = leads_on(item);
+    has_step_waited_ = leads_on(item);
     if (!step) return item;
     walk.steps += *step;
   }
@@ -190,19 +196,19 @@ std::optional<InputItem> Typing::take_next() {
 // ---- Steps ----
 
 bool Typing::drops_step() {
-  if (!came_) return false;
+  if (!interrupted_by_) return false;
   // Whoever has typed on after a loss may only have looked at the keyboard.
   const bool types_on = line_ == Line::Torn && has_lost();
-  const bool has_looked = !is_in_row() && sight_.has_read() && !types_on;
+  const bool has_looked = follows_pause() && sight_.has_read() && !types_on;
   if (!has_looked) lose_step();
   return !has_looked;
 }
 
 /// What the user does next would be for a place where they aren't.
 void Typing::lose_step() {
-  if (!came_) came_ = By::List;
+  if (!interrupted_by_) interrupted_by_ = By::List;
   lose({});
-  line_ = Line::Stale;  // the step has led them out of it
+  line_ = Line::Stale;  // with the step they were done with it
 }
 
 std::optional<InputItem> Typing::take_step(InputItem step, vantor::Instant now) {
@@ -225,7 +231,7 @@ void Typing::await(Awaited what, SlotId server, std::optional<std::string> name,
   awaited_ = what;
   server_ = server;
   name_ = std::move(name);
-  if (!std::exchange(is_old_choice_, false)) chosen_at_ = now;
+  if (!std::exchange(has_step_waited_, false)) chosen_at_ = now;
 }
 
 uint64_t Typing::begin(SlotId server, std::optional<std::string> name, vantor::Instant now) {
@@ -249,7 +255,7 @@ void Typing::begin_listed(SlotId server, vantor::Instant now) {
 void Typing::begin_return(SlotId server, vantor::Instant now) {
   if (is_pending()) return;
   await(Awaited::Return, server, {}, now);
-  change_list(now);  // steps pass a machine by while it is away
+  change_list(now);  // steps skip a server while it is away
 }
 
 bool Typing::matches(std::optional<uint64_t> answer) const {
@@ -264,20 +270,20 @@ std::optional<std::string_view> Typing::late_terminal(vantor::Instant now) const
 
 void Typing::arrive(const PaneKey& pane, bool is_in_front, vantor::Instant now) {
   const bool came_too_late = is_too_old(now);
-  // What was lost on the way to it is missing there. Steps may be among that: the user may then
-  // believe to be in another terminal, as they may when this one only came back.
+  // What was lost on the way is missing here. If steps were among it, or this terminal only came
+  // back, the user may believe to be in another one.
   auto lost = losses_.extract(std::nullopt);
   const bool is_meant = awaits_another() && !lost;
   if (lost && is_pending()) {
     lost.key() = pane;
     losses_.insert(std::move(lost));
   }
-  if (is_in_front && (is_meant || came_ == By::Message)) came_.reset();
+  if (is_in_front && (is_meant || interrupted_by_ == By::Message)) interrupted_by_.reset();
   awaited_ = Awaited::Nothing;
   terminal_ = pane;
   if (came_too_late) lose({});
   if (line_ == Line::Ended && has_lost()) line_ = Line::Stale;
-  sight_.renew();
+  sight_.expect_new();
 }
 
 bool Typing::call_off() {
@@ -298,11 +304,12 @@ void Typing::stay(const PaneKey& here, std::string why, vantor::Instant now) {
 }
 
 bool Typing::lose_server(SlotId server, bool may_return, vantor::Instant now) {
-  const bool has_lost = awaits_another() ? give_up() : !may_return && call_off();
-  if (!may_return) return has_lost;
-  begin_return(server, now);
-  if (has_lost) lose({});
-  return has_lost;
+  const bool loses_input = awaits_another() ? give_up() : !may_return && call_off();
+  if (may_return) {
+    begin_return(server, now);
+    if (loses_input) lose({});
+  }
+  return loses_input;
 }
 
 // ---- A picture on its way ----
@@ -314,20 +321,20 @@ void Typing::begin_picture(std::shared_ptr<PicturePaste> picture, vantor::Instan
 
 // ---- What is lost ----
 
-/// What the user types now, and what they have typed before and still waits.
+/// Drops all that waits, and remembers that the terminal lacks something.
 void Typing::drop_input() {
   queue_.clear();
   picture_.reset();
   if (line_ == Line::Whole) line_ = Line::Torn;
-  if (losses_.try_emplace(terminal_).second) sight_.renew();
+  if (losses_.try_emplace(terminal_).second) sight_.expect_new();  // the notice
 }
 
 void Typing::lose(std::string why, bool cuts_paste) {
   // Their steps are lost, too, and they aren't where they believe to be.
-  if (!came_ && has_steps()) came_ = By::List;
+  if (!interrupted_by_ && has_steps()) interrupted_by_ = By::List;
   drop_input();
   if (line_ == Line::Ended) line_ = Line::Stale;
-  sight_.renew();
+  sight_.expect_new();
   Loss& loss = losses_[terminal_];
   if (!why.empty()) loss.why = std::move(why);
   loss.cuts_paste |= cuts_paste;
@@ -343,10 +350,14 @@ const Typing::Loss* Typing::loss() const {
   return found != losses_.end() && !has_steps() ? &found->second : nullptr;
 }
 
-std::optional<std::string> Typing::notice(std::string_view now) const {
+bool Typing::notice_stands_out() const {
+  return has_lost() && line_ == Line::Ended;
+}
+
+std::optional<std::string> Typing::notice(std::string_view trouble) const {
   const Loss* loss = this->loss();
   if (!loss) return std::nullopt;
-  std::string text = with_lost_input(now.empty() ? loss->why : std::string(now));
+  std::string text = with_lost_input(trouble.empty() ? loss->why : std::string(trouble));
   if (loss->cuts_paste) text += " Если оболочка молчит, нажмите Ctrl+C.";
   return text;
 }

@@ -1,25 +1,24 @@
 // Whom the keys are for, and what becomes of them.
 //
 // People type without looking up: Ctrl+Tab, "make", Enter. No command may run in another terminal
-// than they meant, nor with a part of it missing. So a key is carried out at once, or waits, or is
-// dropped.
+// than they meant, nor with a part of it missing that they don't know of. So a key is carried out
+// at once, or waits, or is dropped.
 //
 // It waits while the terminal that it is for isn't there: the user has just chosen that one, or its
 // connection is being made again. All keys are carried out in their order once it has come.
 //
 // It is dropped where the user can't know what it would do:
-//   - Something typed before it may be lost. Of "rm -r build/old" the connection took "/old" with
-//   it.
-//   - The terminal that it is for never comes.
-//   - Something else came in front by itself. The shell has ended, and the list of sessions is
-//   there,
-//     where Enter would open a terminal.
-// They read that their input was lost (notice()). Once they have paused for long enough to have
-// read it (sight.h), their keys count again.
+//   - Something typed before it may be lost: of "rm -r build/old" only "rm -r build" has arrived.
+//   - The terminal that it is for never comes, or only once the first key has waited ten seconds.
+//   - A list or a message came in front by itself. In the list of sessions Enter opens a terminal.
+// They read that input was lost (notice()). Once they have paused for long enough to have read it
+// (sight.h), and the terminal is there, their keys count again. Whoever was away, in another window
+// or for a minute without a key, hasn't read a list or a message that came meanwhile: the first key
+// that types or chooses something is dropped, and they have to pause.
 //
 // But a pause in the middle of a line proves little: they may have looked at the keyboard. So the
-// Enter of a line that lacks something never counts, and after it they have to pause once more.
-// Here the notice comes behind "ls":
+// Enter of a line that lacks something never counts, and after it they have to pause once more. By
+// then they have seen what stands at the prompt. Here the notice comes behind "ls":
 //
 //   the user presses      l s   (the notice)   x x   (a pause)   y Enter   (a pause)   Enter
 //   the terminal gets     l s                                    y                     Enter
@@ -32,12 +31,13 @@
 //   typing.see(Sight::At::Terminal, now)          the frame shows it
 //   typing.press(key)                             a key was pressed
 //   if (auto item = typing.take(..., now)) ...    it is for now; else it waits, or was dropped
-//   number = typing.begin(server, "vim", now)     the user has chosen another terminal
+//   typing.turn(), typing.call_off()              the user has chosen another terminal:
+//   number = typing.begin(server, "vim", now)     what they type from now on is for that
 //   typing.arrive(pane, true, now)                it is here: take_next() gives what waited
 //   typing.lose("Связь потеряна")                 something typed may never arrive
 //
-// Plain data that takes its time as an argument. Main thread only. every_order_test.cc tries all
-// that can happen in every order, and typing_test.cc has an example of each rule.
+// Plain data that takes its time as an argument. Main thread only. typing_test.cc has examples, and
+// every_order_test.cc tries what can happen in every order.
 #pragma once
 #include <chrono>
 #include <cstdint>
@@ -64,28 +64,28 @@ class Typing {
   /// In each frame, and when the window is activated or left.
   void see(Sight::At what, vantor::Instant now);
 
-  /// Something has come in front that the user didn't ask for.
+  /// Something has come that the user didn't ask for, and that they have to read before they go on.
   enum class By : uint8_t {
     Message,  // takes no letters
-    List,
-    /// It stands where the user last saw a terminal that works. Whoever comes back may begin a
-    /// command without a look, so the first line that they type here counts as one for the
-    /// terminal.
-    StrangeList,
+    List,     // or they aren't in the terminal in which they believe to be
+    /// A list in place of a terminal whose shell hadn't ended. Whoever comes back to that may begin
+    /// a command without a look, so their first Enter is dropped, unless they press Down before.
+    UnexpectedList,
   };
   void interrupt(By what);
-  /// Was the last key pressed before the user can have read what came? It isn't for that, then.
-  bool is_interrupted() const { return came_ && !sight_.has_read(); }
+  /// Was the last key pressed before the user can have read what came? Then it isn't for that, and
+  /// take() drops it.
+  bool is_interrupted() const { return interrupted_by_ && !sight_.has_read(); }
   /// The user turns to something else with a key or a click of their own, and knows what is there.
   void turn();
 
-  /// Rows have come or gone in the list that is in front, or terminals that steps lead over.
+  /// Rows have come or gone in the list that is in front, or terminals that Ctrl+Tab leads to.
   void change_list(vantor::Instant now) {
     has_list_changed_ = true;
-    sight_.change(now);
+    sight_.restart_pause(now);
   }
-  /// Keys that followed each other without a pause since then may lead to another row, or another
-  /// terminal, than the user counts on.
+  /// The user has made no pause since then: a key may lead to another row, or another terminal,
+  /// than they expect.
   bool has_list_changed() const { return has_list_changed_; }
 
   // ---- Keys ----
@@ -93,15 +93,14 @@ class Typing {
   /// Comes before all else with every key, whomever it is for. Keys without a name are those that
   /// an input method has taken.
   void press(const vantor::KeyPress& key);
-  /// Did the last key follow another one, or what has come in view, without a pause?
-  bool is_in_row() const { return !sight_.follows_pause(); }
+  /// Could they have looked up right before the last key?
+  bool follows_pause() const { return sight_.follows_pause(); }
   /// The key that is down was pressed for something else, such as an Enter that has closed a list:
   /// it doesn't repeat in the terminal, nor does its release count.
   bool is_key_stray() const { return is_key_stray_; }
-  /// Text comes for which press() got no key that types: an input method's, or a paste.
-  void note_text() {
-    if (line_ != Line::Torn) line_ = Line::Whole;
-  }
+  /// Text comes for which press() got no key that types, as from an input method. take() does this
+  /// for pastes.
+  void note_text();
 
   // ---- What is typed into the terminal ----
 
@@ -114,34 +113,36 @@ class Typing {
   /// Has the user typed something that waits?
   bool has_queue() const { return !queue_.empty(); }
   /// These come before all that waits: they were typed earlier, and the connection broke before it
-  /// had taken them.
+  /// had taken them. They are dropped where something before them is lost.
   void put_first(std::vector<InputItem> items, vantor::Instant now);
   /// What has waited longest, once its terminal is there. Steps that follow each other come as one
   /// walk: nobody has to see the terminals between.
   std::optional<InputItem> take_next();
 
-  // ---- Steps: keys that lead to another terminal, as Ctrl+Tab does ----
+  // ---- Steps: keys after which the user types for something else, as Ctrl+Tab ----
 
-  /// First of all: is the step dropped? It would start from another place than the user believes
-  /// where something else has come by itself. After "Ctrl+Tab Ctrl+Tab", of which the first one
-  /// leads nowhere, the second would lead one terminal short.
+  /// To be called before take_step(). Drops the step, and returns true, where something else came
+  /// and the user hasn't looked: they believe to be elsewhere. After "Ctrl+Tab Ctrl+Tab", of which
+  /// the first one led nowhere, the second would end one terminal short.
   bool drops_step();
-  /// The same where that shows later.
+  /// Drops a step that would lead where the user doesn't expect, such as to another machine.
   void lose_step();
-  /// Otherwise the user begins anew with it. Gives it back where it is to be carried out now.
+  /// A new line begins with the step. Gives it back where it is to be carried out now; else it
+  /// waits.
   std::optional<InputItem> take_step(InputItem step, vantor::Instant now);
   /// Do steps wait?
   bool has_steps() const;
 
   // ---- The terminal that is on its way: one at most ----
 
-  /// The user has chosen a terminal. Gives the number with which the server is asked, and which it
-  /// answers. What waits already was typed for this one. Without a `name` they only return to the
-  /// terminal before.
+  /// The user has chosen a terminal. What still waits is typed into it, so a choice that isn't a
+  /// step begins with turn() and call_off(). Gives the number for the request, which the answer
+  /// carries. Without a `name` the terminal is never told to be late.
   uint64_t begin(SlotId server, std::optional<std::string> name, vantor::Instant now);
-  /// A new terminal, which comes without a number.
+  /// A new terminal, which comes without a number. What waits was for another one, and is dropped.
   void begin_new_terminal(SlotId server, vantor::Instant now);
-  /// One that the palette has asked for, and knows when it comes.
+  /// A new terminal that the user has asked for in the palette, the list of all sessions. That
+  /// knows when it comes.
   void begin_listed(SlotId server, vantor::Instant now);
   /// The terminal that is shown has lost its connection, and comes back with the next one. Whoever
   /// has chosen another goes on waiting for that.
@@ -158,25 +159,29 @@ class Typing {
   SlotId server() const { return server_; }
   /// Is the terminal that comes with this number the one that is awaited?
   bool matches(std::optional<uint64_t> answer) const;
-  /// The name of a terminal that the user has chosen and that takes longer than usual; none where
-  /// there is none. Empty while only steps wait: nobody knows yet where they lead.
+  /// The name of a chosen terminal that takes longer than usual, and nullopt where none does. Empty
+  /// where it has no name yet: a new one, or one that a step leads to.
   std::optional<std::string_view> late_terminal(vantor::Instant now) const;
   static constexpr std::chrono::milliseconds usual_time{300};
 
   /// The terminal is here, or the user is back in it. Something else may lie in front of it.
   void arrive(const PaneKey& pane, bool is_in_front, vantor::Instant now);
-  // All that end the waiting otherwise return whether something typed is lost with it.
+
+  // It doesn't come. Whatever returns a bool tells whether something typed is lost with it.
+
   /// The user doesn't want it any more.
   bool call_off();
   /// It never comes, and a list takes its place. What they go on typing was for that terminal.
   bool give_up();
   /// It never comes, and they are still `here`.
   void stay(const PaneKey& here, std::string why, vantor::Instant now);
-  /// The connection to the server is gone, and what was chosen there doesn't come. The terminal
-  /// that is shown `may_return`.
+  /// The connection is gone to the server that the user waits for, or works on. The terminal that
+  /// is shown `may_return`.
   bool lose_server(SlotId server, bool may_return, vantor::Instant now);
 
-  // ---- A picture on its way into the terminal: what follows waits for its path ----
+  // ---- A picture on its way into the terminal ----
+
+  // The path of its file is typed there, and what the user types next waits for that.
 
   /// Null where there is none.
   const std::shared_ptr<PicturePaste>& picture() const { return picture_; }
@@ -191,27 +196,35 @@ class Typing {
   /// Something that was typed may never arrive. What waits behind it goes, too. A paste that was
   /// cut short may leave the shell waiting for its end, which the notice tells.
   void lose(std::string why, bool cuts_paste = false);
-  /// The same for any terminal. The user reads of it once they are there.
+  /// The same for any terminal. If the keys are for another one now, what waits for that stays, and
+  /// the user reads of the loss once they are back.
   void lose_in(const PaneKey& pane, bool cuts_paste = false);
   bool has_lost() const { return loss() != nullptr; }
-  /// What the user reads of it; none where nothing was lost. What is wrong `now` says more than the
-  /// reason of then.
-  std::optional<std::string> notice(std::string_view now = {}) const;
-  /// They have pressed Enter, and must see why nothing ran.
-  bool notice_stands_out() const { return has_lost() && line_ == Line::Ended; }
+  /// What the user reads of it; none where nothing was lost. `trouble` is what is wrong at present,
+  /// and takes the place of the reason of then.
+  std::optional<std::string> notice(std::string_view trouble = {}) const;
+  /// Enter was dropped, after a pause or on an empty line: they must see why nothing ran.
+  bool notice_stands_out() const;
 
  private:
-  enum class Awaited : uint8_t { Nothing, Answer, NewTerminal, Listed, Return };
+  enum class Awaited : uint8_t {
+    Nothing,
+    Answer,  // to the request with the last number
+    NewTerminal,
+    Listed,
+    Return,
+  };
   struct Loss {
     std::string why;
     bool cuts_paste = false;
   };
-  /// What the user has typed since their last Enter.
+  /// What the user has typed since their last Enter. The next Enter is dropped where that is Torn
+  /// or Stale.
   enum class Line : uint8_t {
     Ended,  // nothing
-    Whole,
+    Whole,  // something, and all of it is where it belongs
     Torn,   // a part of it was dropped: of "make" only "ma" stands at the prompt
-    Stale,  // nothing, but a part of the line before may still stand there
+    Stale,  // nothing, but "ma" may still stand there from before
   };
 
   void press_after_absence(const vantor::KeyPress& key);
@@ -222,18 +235,18 @@ class Typing {
   /// What was lost where the keys go now; null for nothing.
   const Loss* loss() const;
   /// Has something happened that the user can't have read?
-  bool is_blind() const { return (came_ || has_lost()) && !sight_.has_read(); }
+  bool is_blind() const { return (interrupted_by_ || has_lost()) && !sight_.has_read(); }
   bool passes_loss(const InputItem& item);
   void drop_input();
   bool is_too_old(vantor::Instant now) const;
 
   Sight sight_;
-  /// When the user was last known to be here: they pressed a key, or the window was opened. Set
-  /// back by an `absence` when they leave it.
+  /// When the user was last known to be here: they pressed a key, or the window was opened. Leaving
+  /// it counts as an `absence`, however short: it sets this back by as much.
   std::optional<vantor::Instant> was_there_;
   static constexpr std::chrono::minutes absence{1};
-  /// What has come in front by itself. None once the user has read it and goes on there.
-  std::optional<By> came_;
+  /// None once the user has read what came, and goes on there.
+  std::optional<By> interrupted_by_;
   Line line_ = Line::Ended;
   bool is_key_stray_ = false;
   bool has_list_changed_ = false;
@@ -246,15 +259,15 @@ class Typing {
   std::optional<std::string> name_;
   /// When the terminal was chosen.
   vantor::Instant chosen_at_;
-  /// The step that take_next() gave last had waited. Its terminal is late since it was pressed.
-  bool is_old_choice_ = false;
+  /// The step that take_next() gave last was pressed a while ago: its terminal is late since then.
+  bool has_step_waited_ = false;
   std::shared_ptr<PicturePaste> picture_;
   vantor::Instant pasted_at_;
   std::deque<InputItem> queue_;
   /// When the first of it was typed.
   vantor::Instant waits_since_;
 
-  /// What each terminal lacks, until the user has gone on there. Without a key: the one that hasn't
+  /// What each terminal lacks, until the user has gone on there. Under nullopt: the one that hasn't
   /// come yet.
   std::map<std::optional<PaneKey>, Loss> losses_;
 };

@@ -17,7 +17,8 @@ class Story {
   Story() { typing_.arrive(named("a"), true, now_); }
 
   /// A letter is a key, 100 ms after the one before, and "\n" is Enter; a word in braces is
-  /// something that happens. Gives what the terminals got: "a:ls b:make".
+  /// something that happens. Gives what the terminals got, and "<2>" where two steps led on from
+  /// there: "a:ls<2> b:make".
   std::string play(std::string_view script) {
     while (!script.empty()) {
       size_t end = script[0] == '{' ? script.find('}') : 0;
@@ -147,7 +148,7 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"on its way", "x{step}make\n{b}y", "a:x<1> b:make\ny"},
       {"another was chosen", "{choose}make\n{choose}ls\n{b}", "b:ls\n"},
       {"steps follow each other", "{step}x{step}{step}y{b}{b}", "a:<1> b:x<2>y"},
-      {"steps and back are none", "{step}{break}{b}z", "a:<1> b:z"},
+      {"a connection breaks on the way to another", "{step}{break}{b}z", "a:<1> b:z"},
       {"nobody else waits", "{step}y{no other}\nls\n{pause}x\n", "a:<1>x\n"},
       {"... and nothing was typed", "ls{step}{no other}{pause}\n", "a:ls<1>\n"},
       {"... and another window was active", "{step}{no other}{elsewhere}ls\n", "a:<1>ls\n"},
@@ -174,7 +175,7 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"... and nothing was typed meanwhile", "ls{lost}{pause}\nx{pause}\n{pause}\n", "a:ls\n"},
       {"a pasted line break is an Enter", "ls{lost}{pause}{paste}{pause}{paste}", "a:ls>\n"},
       {"an input method needs several keys", "ls{lost}{pause}{compose}{compose}y", "a:lsy"},
-      {"nor does a held key", "lsx{lost}{pause}{held x}y\n", "a:lsx"},
+      {"a held key proves no pause", "lsx{lost}{pause}{held x}y\n", "a:lsx"},
       {"something covers the notice", "ls{lost}{drawn}{covered}{pause}{seen again}{drawn}x",
        "a:ls"},
       {"steps count again with letters", "{step}{step}{no other}x\n{pause}y{step}z{b}",
@@ -191,6 +192,10 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
 
       // A loss stays with its terminal.
       {"a choice begins anew", "ls{lost}{step}make\n{b}", "a:ls<1> b:make\n"},
+      {"... and nothing was typed there", "ls{lost}{step}{b}{step}{a}{pause}\n{pause}\n",
+       "a:ls<1>\n b:<1>"},
+      {"... nor after a list was closed", "ls{lost}{covered}{seen again}{pause}\n{pause}\n",
+       "a:ls\n"},
       {"back again", "ls{lost}{step}{b}x{step}y\n{a}z\n{pause}w", "a:ls<1>w b:x<1>"},
       {"for one that never came", "{choose}x{never}yy{seen again}{a}z", "a:z"},
       {"what waited was left", "rm{break} -r{choose}x{b}{choose}y{a}", "a:rm b:x"},
@@ -268,10 +273,10 @@ TEST(Typing, AnEnterIsForWhoeverGotTheLettersOfItsLine) {
        "_yyn_y"},
       {"... also where an input method has the line", "exit\n", By::List, "~_a\n_\n", "n_yn_y"},
       {"Ctrl+D ends a shell without Enter", "^", By::List, "_\n", "_y"},
-      {"whoever comes back may not look", "", By::StrangeList, "_w\nmake\n", "_ynnnnnn"},
-      {"... also at their line's end", "", By::StrangeList, "_w_\nls\n", "_y_nnnn"},
-      {"... and reads then", "", By::StrangeList, "_w\n_vi\n", "_yn_yyy"},
-      {"... or has looked for a row", "", By::StrangeList, "_>>\n", "_yyy"},
+      {"whoever comes back may not look", "", By::UnexpectedList, "_w\nmake\n", "_ynnnnnn"},
+      {"... also at their line's end", "", By::UnexpectedList, "_w_\nls\n", "_y_nnnn"},
+      {"... and reads then", "", By::UnexpectedList, "_w\n_vi\n", "_yn_yyy"},
+      {"... or has looked for a row", "", By::UnexpectedList, "_>>\n", "_yyy"},
       {"a message takes no letter", "", By::Message, "_cd_\nmake\n", "_nn_nnnnnn"},
       {"... but Enter", "", By::Message, "_\n", "_y"},
   };

@@ -134,7 +134,7 @@ void ServersView::capture_key(const vantor::KeyPress& press, Window& window, Con
   if (unread_) {
     unread_->press(press.pressed_at, press.is_held);
     // Nothing here takes them: whoever types hasn't looked, and a blank would open a server.
-    if (is_letter(press.keystroke)) unread_->begin_anew(press.pressed_at);
+    if (is_letter(press.keystroke)) unread_->mark_unread(press.pressed_at);
     if (!unread_->has_read()) return cx.app().stop_propagation();
     unread_.reset();
   }
