@@ -8,7 +8,6 @@
 #include "platform/desktop/drop_events.h"
 #include "platform/desktop/input_method_events.h"
 #include "platform/desktop/keyboard_events.h"
-#include "platform/desktop/placement.h"
 #include "platform/desktop/placement_events.h"
 #include "platform/desktop/pointer_events.h"
 #include "platform/desktop/settings.h"
@@ -106,7 +105,7 @@ void handle(XEvent& event, Batch& batch) {
     case KeyPress:
       x.last_input = event.xkey.time;
       // Without a window manager the one under the pointer has the keyboard, and nobody tells it.
-      if (!GetActiveWindow() && !event.xkey.send_event) batch.focus = event.xkey.window;
+      if (!event.xkey.send_event) batch.focus = event.xkey.window;
       [[fallthrough]];
     case KeyRelease:
       if (!give_to_input_method(event.xkey)) key_event(event.xkey);

@@ -213,12 +213,17 @@ TEST_F(Typing, LetsGoOfKeysThatWentUpElsewhereWhenThePointerMoves) {
 }
 
 TEST_F(Typing, ActivatesAWindowThatHasTheKeyboardOnlyBecauseThePointerIsThere) {
+  TestWindow second;
+  SetWindowPos(second.handle, nullptr, 700, 500, 200, 200, 0);
+  settle();
   OwnConnection other;
   XSetInputFocus(other, PointerRoot, RevertToPointerRoot, CurrentTime);
   XSync(other, false);
   ASSERT_TRUE(wait([&] { return !GetActiveWindow(); }));
   run("xdotool", {"mousemove", "150", "100", "key", "a"});
   EXPECT_TRUE(wait([&] { return GetActiveWindow() == window.handle; }));
+  run("xdotool", {"mousemove", "750", "600", "key", "a"});
+  EXPECT_TRUE(wait([&] { return GetActiveWindow() == second.handle; }));
 }
 
 // Keyboards on the screen lend a spare key to each character.

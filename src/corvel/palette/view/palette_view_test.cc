@@ -257,7 +257,6 @@ TEST_F(PaletteViewTest, TheSelectedRowStaysInAWindowThatIsMadeLower) {
 }
 
 TEST_F(PaletteViewTest, TheSelectedRowStaysWhenAServerAboveItGrows) {
-  open("Проект[: vim]");
   auto show = [&](std::string_view above) {
     with_palette([&](Palette& palette) {
       palette.show_servers({{.slot = here, .session = sample_session(above, 2)},
@@ -265,11 +264,20 @@ TEST_F(PaletteViewTest, TheSelectedRowStaysWhenAServerAboveItGrows) {
                            {here});
     });
   };
-  show("Проект[: vim]");
-  with_palette([](Palette& palette) { palette.move_selection(2); });
-  EXPECT_TRUE(find("Space Дом"));
-  show(many());
-  EXPECT_TRUE(find("Space Дом"));
+  for (bool has_message : {false, true}) {
+    open("Проект[: vim]");
+    show("Проект[: vim]");
+    with_palette([&](Palette& palette) {
+      if (has_message) {
+        palette.show_list_error("Связь потеряна", SlotId{3});
+        palette.move_selection(1);  // the error has taken the selection away
+      }
+      palette.move_selection(2);
+    });
+    EXPECT_TRUE(find("Space Дом"));
+    show(many());
+    EXPECT_TRUE(find("Space Дом")) << has_message;
+  }
 }
 
 TEST_F(PaletteViewTest, TheSelectedRowStaysWhenItsNamesGo) {

@@ -141,8 +141,9 @@ void PaletteViewMemory::keep_place(const Palette& palette, size_t lead, size_t c
   // The heading of the first server comes above the first row, and is to be seen.
   const bool is_first = top.item_ix == state.lead && top.offset_in_item == 0;
   const bool gets_heading = sessions.has_several() && !state.had_several;
-  if (!row || top.item_ix < state.lead || (is_first && gets_heading))
-    return state.rows.scroll_to({});
+  // Whoever reads the message above the rows stays there, unless the selected row would go.
+  const bool reads_message = top.item_ix < state.lead && !keeps_selected;
+  if (!row || reads_message || (is_first && gets_heading)) return state.rows.scroll_to({});
   // Somebody may have scrolled since that row was noted.
   const size_t item = top.item_ix + lead + *row;
   const size_t before = state.lead + kept->row;
