@@ -49,6 +49,7 @@ struct Dictation::Active {
   /// What was heard, or came back.
   Secret text = {};
   std::string_view message = {};
+  bool has_dropped_input = false;
   std::optional<TurnHandle> turn = {};
   std::optional<PendingPaste> paste = {};
   vantor::TaskHandle<void> task = {};
@@ -83,13 +84,6 @@ bool Dictation::press(const vantor::KeyPress& press, DictationWindow& window,
   if (which && press.is_held && held_[*which]) return true;
   check(window);
   if (active_ && active_->phase == DictationPhase::Message) drop(window);
-  const bool is_on_its_way = active_ && (active_->phase == DictationPhase::Finishing ||
-                                         active_->phase == DictationPhase::Pasting);
-  // A line that goes on before the phrase is there would lack it, or get it in its middle.
-  if (is_on_its_way && press.keystroke.key_char) {
-    drop(window);
-    window.lose_input("Диктовка прервана");
-  }
   if (!which) return false;
   held_[*which] = act(*which, press.keystroke, key, window);
   return held_[*which];
@@ -98,6 +92,13 @@ bool Dictation::press(const vantor::KeyPress& press, DictationWindow& window,
 bool Dictation::release(const vantor::KeyRelease& release, const PlatformKey& key) {
   const std::optional<Key> which = key_of(release.keystroke.key, key);
   return which && std::exchange(held_[*which], false);
+}
+
+bool Dictation::drops_input() {
+  const bool is_on_its_way = active_ && (active_->phase == DictationPhase::Finishing ||
+                                         active_->phase == DictationPhase::Pasting);
+  if (is_on_its_way) active_->has_dropped_input = true;
+  return is_on_its_way;
 }
 
 bool Dictation::act(Key key, const vantor::Keystroke& keystroke, const PlatformKey& platform_key,
@@ -116,6 +117,7 @@ bool Dictation::act(Key key, const vantor::Keystroke& keystroke, const PlatformK
     }
     case Enter:
       if (!active_) return false;
+      drops_input();
       finish(window);
       return true;
     case Escape:
@@ -260,8 +262,11 @@ void Dictation::check(DictationWindow& window) {
 
 void Dictation::drop(DictationWindow& window) {
   if (!active_) return;
+  const bool has_dropped_input = active_->has_dropped_input;
+  const PaneKey pane = active_->pane.key.pane;
   active_.reset();
   window.redraw();
+  if (has_dropped_input) window.lose_input(pane);
 }
 
 void Dictation::end(std::string_view message, DictationWindow& window) {

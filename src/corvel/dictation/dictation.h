@@ -43,8 +43,8 @@ class DictationWindow {
   virtual void redraw() = 0;
   /// The text stands in the pane: its tab isn't paused any more, and its live end is to be seen.
   virtual void show_typed_text() = 0;
-  /// What the user types now is lost, and they read why.
-  virtual void lose_input(std::string_view why) = 0;
+  /// Something that was typed into this pane is lost, and the user reads so.
+  virtual void lose_input(const PaneKey& pane) = 0;
 
  protected:
   ~DictationWindow() = default;
@@ -90,6 +90,9 @@ class Dictation {
   /// Whether the press of this key was meant for the dictation.
   bool release(const vantor::KeyRelease& release,
                const vantor::PlatformKey& key = vantor::last_platform_key());
+  /// Whether something typed is to be dropped: the phrase is on its way, and would come behind it
+  /// or into its middle. The user reads so once the phrase is there.
+  bool drops_input();
   /// The window has lost the focus, and won't hear of releases.
   void forget_held_keys() { held_ = {}; }
 

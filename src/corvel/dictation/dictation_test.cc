@@ -32,7 +32,7 @@ class Dictations : public testing::Test, public DictationWindow {
   }
   void redraw() override {}
   void show_typed_text() override { has_typed = true; }
-  void lose_input(std::string_view why) override { lost = why; }
+  void lose_input(const PaneKey&) override { has_lost = true; }
 
   // ---- What happens ----
 
@@ -79,7 +79,7 @@ class Dictations : public testing::Test, public DictationWindow {
   bool is_worker_there = true;
   std::optional<FarCommand::PasteText> sent;
   bool has_typed = false;
-  std::string lost;
+  bool has_lost = false;
 
   base::Sender<TurnEvent> speaker;
   std::shared_ptr<TurnControl> control;
@@ -129,16 +129,22 @@ TEST_F(Dictations, APhraseIsHeardAndTyped) {
   EXPECT_FALSE(press("enter"));
 }
 
-TEST_F(Dictations, WhoeverTypesOnBeforeThePhraseIsThereReadsThatItWontCome) {
-  press("ctrl-space");
-  hear(TurnEvent::Listening{});
-  press("a->a");
-  EXPECT_EQ(card(), "Listening");
-  press("ctrl-space");
-  press("a->a");
-  EXPECT_EQ(card(), "");
-  EXPECT_EQ(lost, "Диктовка прервана");
-  EXPECT_FALSE(press("enter")) << "it would be missing between two lines";
+TEST_F(Dictations, WhatIsTypedWhileThePhraseIsOnItsWayIsLostAndTold) {
+  enum class Typed { Nothing, Text, Enter };
+  for (Typed typed : {Typed::Nothing, Typed::Text, Typed::Enter}) {
+    press("ctrl-space");
+    hear(TurnEvent::Listening{});
+    EXPECT_FALSE(dictation.drops_input()) << "it stands before the phrase";
+    press("enter");
+    if (typed == Typed::Text) EXPECT_TRUE(dictation.drops_input());
+    if (typed == Typed::Enter) EXPECT_TRUE(press("enter"));  // two commands would run as one
+    hear(TurnEvent::Final{Secret(std::string("покажи файлы"))});
+    EXPECT_FALSE(has_lost) << "or the phrase would go with it";
+    answer({TextPasteReply::Confirmed{}});
+    EXPECT_TRUE(std::exchange(has_typed, false));
+    EXPECT_EQ(std::exchange(has_lost, false), typed != Typed::Nothing);
+    EXPECT_FALSE(dictation.drops_input());
+  }
 }
 
 TEST_F(Dictations, SeveralLinesThatComeBackCanBeCopied) {

@@ -159,6 +159,8 @@ class Corvel {
   void flash_notice(std::string text, Context& cx);
   /// Something typed won't arrive, and the user reads why.
   void lose_input(std::string why, Context& cx);
+  /// The same for any pane: the user reads so once they are there.
+  void lose_input_in(const PaneKey& pane, Context& cx);
 
   /// Something can't be done. The palette opens with the reason and with where else to go, and a
   /// terminal that was on its way is given up. Where the connection to a server is `lost`, the text

@@ -172,6 +172,7 @@ std::optional<std::string> Corvel::take_paste(const vantor::KeyPress& press, Con
 // ---- In the user's order ----
 
 void Corvel::take_input(InputItem item, Context& cx) {
+  if (!is_release(item) && dictation_.drops_input()) return;
   // With this key the notice of lost input may come, stand out or go.
   if (typing_.has_lost() || front()) cx.notify();
   if (auto now = typing_.take(std::move(item), cx.app().now()))
@@ -300,6 +301,11 @@ void Corvel::keep_for_return(InputItem item, Context& cx) {
 
 void Corvel::lose_input(std::string why, Context& cx) {
   typing_.lose(std::move(why));
+  cx.notify();
+}
+
+void Corvel::lose_input_in(const PaneKey& pane, Context& cx) {
+  typing_.lose_in(pane);
   cx.notify();
 }
 

@@ -20,6 +20,7 @@ class DictationErrand final : public Errand {
   /// Whether the key was meant for it.
   bool press(const vantor::KeyPress& press, Corvel& corvel, const Window& window, Context& cx);
   bool release(const vantor::KeyRelease& release) { return dictation_.release(release); }
+  bool drops_input() { return dictation_.drops_input(); }
   /// Ends it without a word.
   void drop(Corvel& corvel, const Window& window, Context& cx);
 

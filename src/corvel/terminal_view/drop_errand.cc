@@ -110,7 +110,7 @@ void DropErrand::reset(Corvel& corvel, Context& cx, bool types_on) {
 
 bool DropErrand::answer(const vantor::KeyPress& press, Corvel& corvel, Context& cx) {
   const bool is_answer = press.keystroke.key == "escape" && !drop_.is_idle();
-  reset(corvel, cx, !is_answer && !press.keystroke.modifiers.control);
+  reset(corvel, cx, acts(press.keystroke));
   return is_answer;
 }
 

@@ -46,4 +46,9 @@ struct PauseToggle {};
 using InputItem = std::variant<TypedInput, PressedKey, PastedText, PastedPicture, PaneStep,
                                PaneWalk, PaneSearch, PauseToggle>;
 
+inline bool is_release(const InputItem& item) {
+  auto* key = std::get_if<PressedKey>(&item);
+  return key && key->event == KeyEvent::Release;
+}
+
 }  // namespace corvel

@@ -19,11 +19,6 @@ std::optional<int64_t> step_of(const InputItem& item) {
   return std::nullopt;
 }
 
-bool is_release(const InputItem& item) {
-  auto* key = std::get_if<PressedKey>(&item);
-  return key && key->event == KeyEvent::Release;
-}
-
 bool is_enter(const vantor::Keystroke& stroke) {
   return stroke.key == "enter" || stroke.key == "return" ||
          (stroke.modifiers.control && (stroke.key == "m" || stroke.key == "j"));
@@ -34,12 +29,6 @@ bool is_enter(const vantor::Keystroke& stroke) {
 bool types(const vantor::Keystroke& stroke) {
   return !is_enter(stroke) && !stroke.modifiers.control && stroke.key != "escape" &&
          stroke.key != "down";
-}
-
-/// Does it type or choose something? Other keys do no harm to whoever hasn't looked.
-bool acts(const vantor::Keystroke& stroke) {
-  const bool pastes = stroke.modifiers.control && stroke.key == "v";
-  return is_enter(stroke) || types(stroke) || pastes;
 }
 
 /// Does it empty the line at a shell's prompt?
@@ -56,6 +45,11 @@ bool leads_on(const InputItem& item) {
 }
 
 }  // namespace
+
+bool acts(const vantor::Keystroke& stroke) {
+  const bool pastes = stroke.modifiers.control && stroke.key == "v";
+  return is_enter(stroke) || types(stroke) || pastes;
+}
 
 // ---- What is before the user's eyes ----
 

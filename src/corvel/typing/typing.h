@@ -272,6 +272,9 @@ class Typing {
   std::map<std::optional<PaneKey>, Loss> losses_;
 };
 
+/// Does the key type or choose something? Others do no harm to whoever hasn't looked.
+bool acts(const vantor::Keystroke& stroke);
+
 /// Says that something typed may be lost.
 std::string with_lost_input(std::string text);
 
