@@ -354,9 +354,10 @@ class Updates(PowerCut):
         self.make_installation(program)
         shutil.rmtree(self.root + "/versions/" + NEW)
         os.remove("%s/pair-%s.sha256" % (self.root, NEW))
-        self.installed = load("installed/recover")
-        for each in (program, self.installed):
-            self.make_unit(each)
+        # New servers get today's recovery program, and others keep the one that they have.
+        self.recoveries = [program, load("installed/recover")]
+        for recovery in self.recoveries:
+            self.make_unit(recovery)
         os.mkdir(self.root + "/inbox/" + NEW)
         write(self.root + "/inbox/" + NEW + "/bundle.json", json.dumps({"version": "0.6.1"}))
         write(self.root + "/inbox/" + NEW + "/archive.tar.gz", "archive")
@@ -376,13 +377,14 @@ class Updates(PowerCut):
             def actual(self):
                 return {}
 
-            def healthy(self, version, previous):
+            def is_ready(self, version, previous):
                 if test.kills:
                     test.kills -= 1
                     raise ConnectionResetError
                 program["verified_pair"](self)
                 is_right = VERSIONS[test.selected()] == version and test.running() == test.selected()
                 program["check"](is_right, "not healthy")
+                return True
 
             def peer(self, gateway):
                 program["check"](test.running() in ("", test.selected()), "another executable")
@@ -405,6 +407,9 @@ class Updates(PowerCut):
             with open(gateway) as file:
                 return file.read()[:len("0.6.0")]
 
+        no_sleep = mock.patch("time.sleep")
+        no_sleep.start()
+        self.addCleanup(no_sleep.stop)
         program.update(start=unpack, capabilities=capabilities, print=lambda *_, **__: None,
                        quiet_time=lambda _: self.quiet_time)
         program["shutil"] = types.SimpleNamespace(
@@ -429,9 +434,9 @@ class Updates(PowerCut):
             self.program["update"](self.service, quiet)
         return work
 
-    def start_machine(self, boot):
+    def start_machine(self, recovery, boot):
         def work():
-            self.installed["before_start"](self.service, PORT, BOOTS[boot])
+            recovery["before_start"](self.service, PORT, BOOTS[boot])
             self.start_gateway()
         return work
 
@@ -448,13 +453,13 @@ class Updates(PowerCut):
     def test_ends_well_however_often_it_is_interrupted(self):
         cases = [((), ("0.6.1", "mux-deferred", "", [])), ((NEW,), ("0.6.0", "rolled-back", "0.6.1", []))]
         for self.broken, expected in cases:
-            for is_power_cut in (True, False):
-                with self.subTest(broken=self.broken, is_power_cut=is_power_cut):
+            for recovery in self.recoveries + [None]:  # without one only the program was ended
+                with self.subTest(broken=self.broken, recovery=recovery and self.recoveries.index(recovery)):
                     for _ in self.each_cut(self.update()):
                         self.program["verified_pair"](self.service)
-                        if is_power_cut:
-                            self.assertEqual(attempt(self.start_machine(1)), PASSED)
-                        self.assertEqual(attempt(self.update(int(is_power_cut))), PASSED)
+                        if recovery:
+                            self.assertEqual(attempt(self.start_machine(recovery, 1)), PASSED)
+                        self.assertEqual(attempt(self.update(int(bool(recovery)))), PASSED)
                         self.assertEqual(self.state(), expected)
                         self.assertEqual(self.running(), self.selected())
 

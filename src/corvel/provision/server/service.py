@@ -224,11 +224,18 @@ class Service(Account):
         check(is_stopped and not self.peer(self.program), "Gateway stop not confirmed")
 
     def healthy(self, version, previous):
-        deadline = time.monotonic() + READY_WITHIN
+        deadline, was_killed = time.monotonic() + READY_WITHIN, False
         while time.monotonic() < deadline:
-            with contextlib.suppress(FileNotFoundError):  # its socket is being made
+            try:
                 if self.is_ready(version, previous):
                     return
+            except FileNotFoundError:  # its socket is being made
+                pass
+            except Exception:
+                # Somebody may have killed it, which says nothing of the release: systemd starts it again.
+                if was_killed:
+                    raise
+                was_killed = True
             time.sleep(0.25)
         raise Refused(NOT_READY)
 

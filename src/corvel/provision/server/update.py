@@ -107,10 +107,7 @@ def unpack(service, gateway, name, version, channel):
 def restart(service, version, previous=None):
     service.ctl("reset-failed", service.unit)  # after some failures it would start no more
     service.ctl("restart", service.unit)
-    try:
-        service.healthy(version, previous)
-    except Exception:  # it may have been killed, and systemd has started it again
-        service.healthy(version, previous)
+    service.healthy(version, previous)
 
 
 def select_new(service, lock, record):
