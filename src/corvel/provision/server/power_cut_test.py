@@ -377,14 +377,14 @@ class Updates(PowerCut):
             def actual(self):
                 return {}
 
-            def is_ready(self, version, previous):
+            def ready(self, version, previous):
                 if test.kills:
                     test.kills -= 1
                     raise ConnectionResetError
                 program["verified_pair"](self)
                 is_right = VERSIONS[test.selected()] == version and test.running() == test.selected()
                 program["check"](is_right, "not healthy")
-                return True
+                return self.snapshot(self.program)
 
             def peer(self, gateway):
                 program["check"](test.running() in ("", test.selected()), "another executable")

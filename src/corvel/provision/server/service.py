@@ -227,8 +227,8 @@ class Service(Account):
         deadline, was_killed = time.monotonic() + READY_WITHIN, False
         while time.monotonic() < deadline:
             try:
-                if self.is_ready(version, previous):
-                    return
+                if live := self.ready(version, previous):
+                    return live
             except FileNotFoundError:  # its socket is being made
                 pass
             except Exception:
@@ -239,12 +239,13 @@ class Service(Account):
             time.sleep(0.25)
         raise Refused(NOT_READY)
 
-    def is_ready(self, version, previous):
+    def ready(self, version, previous):
+        """What the gateway tells of itself once it works; None until then."""
         state = self.actual()
         check(state["ActiveState"] != "failed", NOT_READY)  # nobody starts it again
         pid = self.peer(self.program)
         if state["ActiveState"] != "active" or not pid or str(pid) != state["MainPID"]:
-            return False
+            return None
         live = self.snapshot(self.program)
         check((live["version"], live["address"], live["port"]) == (version, "127.0.0.1", self.port),
               "Unexpected live gateway version or endpoint")
@@ -252,11 +253,11 @@ class Service(Account):
                                       and live["fingerprint"] == previous["fingerprint"])
         check(is_new, "Restart not confirmed or gateway TLS identity changed")
         if not live["mux_ready"] or not live["mux_version"]:
-            return False
+            return None
         check(certificate(self.port) == live["fingerprint"].lower(),
               "Gateway TLS fingerprint differs from owner IPC")
         check(self.peer(self.program) == pid, "Gateway changed during health check")
-        return True
+        return live
 
     def autostart(self, is_wanted):
         old, new = ("disabled", "enabled") if is_wanted else ("enabled", "disabled")

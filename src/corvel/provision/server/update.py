@@ -107,7 +107,7 @@ def unpack(service, gateway, name, version, channel):
 def restart(service, version, previous=None):
     service.ctl("reset-failed", service.unit)  # after some failures it would start no more
     service.ctl("restart", service.unit)
-    service.healthy(version, previous)
+    return service.healthy(version, previous)
 
 
 def select_new(service, lock, record):
@@ -163,12 +163,11 @@ def install_release(service, lock, name, version, quiet):
     check(quiet_time(service) >= quiet, "somebody types")
     select_new(service, lock, record)
     with blaming(service, version):
-        restart(service, version, before)
-        return "installed" if has_new_mux(service) else "mux-deferred"
+        live = restart(service, version, before)
+    return "installed" if has_new_mux(live) else "mux-deferred"
 
 
-def has_new_mux(service):
-    live = service.snapshot(service.program)
+def has_new_mux(live):
     return live["mux_version"] == live["version"]
 
 
@@ -284,7 +283,7 @@ def tidy_up(service):
         check(hold(lock), "somebody has the lock of another update")
         tell(service, "an update was interrupted")
         take_back(service, lock)
-    if phase_of(service) == "mux-deferred" and has_new_mux(service):
+    if phase_of(service) == "mux-deferred" and has_new_mux(service.snapshot(service.program)):
         publish(service.root + "/update-state", b"installed")
 
 
