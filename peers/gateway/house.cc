@@ -10,8 +10,12 @@ uint64_t unix_seconds() {
 }
 
 base::Result<> House::decide(Visitor& visitor, bool is_allowed, bool is_full, bool may_read) {
+  const std::string& invitation = visitor.asks->invitation;
+  // Others may have come with it, too, or the owner has closed it meanwhile.
+  if (is_allowed && !guests.find_invitation(invitation))
+    return base::fail(base::ErrorKind::NotFound, "the invitation doesn't count any more");
   // First: a power cut in between may cost an invitation, but never leaves one beside its key.
-  TRY(guests.spend_invitation(visitor.asks->invitation));
+  TRY(guests.spend_invitation(invitation));
   Visitor::Verdict verdict;
   if (is_allowed) verdict.key = TRY(guests.issue_key(visitor.asks->device, is_full, may_read));
   ++revision;

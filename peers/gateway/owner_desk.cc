@@ -160,7 +160,7 @@ class OwnerDesk::Work {
     if (!guest) return std::nullopt;
     // The device stays in the list, but nothing opens the door to it until it is invited again.
     guest->key_digest.clear();
-    guest->info.expires.reset();
+    guest->info.expires = unix_seconds();
     guest->info.device.files = "none";
     house_.cut_off(asked.device.id);
     return keep(*guest);

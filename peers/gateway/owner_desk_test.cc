@@ -191,6 +191,17 @@ TEST_F(OwnerTest, AnInvitationOutlivesTheGatewayUntilADeviceHasUsedIt) {
   EXPECT_EQ(device.link().error().text, "Corvel gateway refused access");
 }
 
+TEST_F(OwnerTest, AnInvitationThatWasClosedLetsNobodyInWhoHadComeWithIt) {
+  come_with(invite());
+  const owner::Ask asked = reply.snapshot.server.asks.at(0);
+  ASSERT_TRUE(ask(owner::Access{owner::access::Close{reply.snapshot.pairing.generation}}));
+  EXPECT_FALSE(ask(owner::Access{owner::access::Decide{asked, true, true, true}}));
+  ASSERT_TRUE(ask(owner::Access{owner::access::Decide{asked, false, false, false}}));
+  EXPECT_EQ(coming.get().error().text, "Corvel gateway refused access");
+  ask(owner::ReadSnapshot());
+  EXPECT_TRUE(reply.snapshot.devices.empty());
+}
+
 TEST_F(OwnerTest, AnInvitationFromBeforeARestartIsTakenBack) {
   using Way = std::function<owner::AccessOp(const std::string& generation)>;
   const std::pair<const char*, Way> ways[] = {

@@ -25,7 +25,8 @@ using platform::WebSocket;
 namespace {
 
 constexpr std::chrono::seconds greeting_time{10};
-constexpr std::chrono::seconds admission_time{180};
+/// Longer than clients wait, which then say so by themselves.
+constexpr std::chrono::seconds admission_time{200};
 constexpr size_t catalog_piece = 64 << 10;
 /// A large display's, even where it compresses badly.
 constexpr size_t largest_image = 64 << 20;
