@@ -12,6 +12,7 @@
 #include "base/percent.h"
 #include "platform/desktop/drop_events.h"
 #include "platform/desktop/incoming_data.h"
+#include "platform/desktop/input_method_events.h"
 #include "platform/desktop/queue.h"
 #include "platform/desktop/window_record.h"
 
@@ -139,13 +140,14 @@ void take_data() {
 
 void drag_message(const XClientMessageEvent& event) {
   const Atoms& atoms = x11()->atoms;
-  if (event.message_type == atoms.XdndEnter) {
-    queue().notify([event] { entered(event); });
-    return;
-  }
-  queue().notify([event, &atoms] {
-    if (!drag || drag->source != static_cast<XWindow>(event.data.l[0])) return;
-    if (event.message_type == atoms.XdndPosition) {
+  // What was typed before the drop stands before the files.
+  add_behind_keys([event, &atoms] {
+    const bool is_known = drag && drag->source == static_cast<XWindow>(event.data.l[0]);
+    if (event.message_type == atoms.XdndEnter) {
+      entered(event);
+    } else if (!is_known) {
+      return std::optional<MSG>();
+    } else if (event.message_type == atoms.XdndPosition) {
       drag->place = {static_cast<int16_t>(event.data.l[2] >> 16),
                      static_cast<int16_t>(event.data.l[2] & 0xFFFF)};
       drag->place_waits = true;
@@ -161,6 +163,7 @@ void drag_message(const XClientMessageEvent& event) {
       drag.reset();
       if (target) target->drag_leave();
     }
+    return std::optional<MSG>();
   });
 }
 

@@ -247,8 +247,10 @@ TEST(InputMethod, WantsOnlyPresses) {
   EXPECT_EQ(keys, expected);
 }
 
-TEST(InputMethod, HasClicksWaitForTheKeysBeforeThem) {
+TEST(InputMethod, HasClicksAndTheEndWaitForTheKeysBeforeThem) {
+  robot::WindowManager manager;
   TestWindow window;
+  window.answers[WM_SYSCOMMAND] = [](const MSG&) { return 0; };  // the window stays
   ASSERT_TRUE(window.wait_for_keyboard());
   std::optional<Server> server(std::in_place);
   server->ask_for_presses();
@@ -256,10 +258,12 @@ TEST(InputMethod, HasClicksWaitForTheKeysBeforeThem) {
   for (bool dies : {false, true}) {
     window.seen.clear();
     run("xdotool", {"mousemove", "200", "200", "key", "38", "click", "1"});
+    robot::close_window(native_window(window.handle));
     settle();
     dies ? server.reset() : server->return_key();
-    ASSERT_TRUE(wait([&] { return window.got(WM_KEYUP) && window.got(WM_LBUTTONUP); }));
-    const std::vector<UINT> expected{WM_KEYDOWN, WM_KEYUP, WM_LBUTTONDOWN, WM_LBUTTONUP};
+    ASSERT_TRUE(wait([&] { return window.got(WM_KEYUP) && window.got(WM_SYSCOMMAND); }));
+    const std::vector<UINT> expected{WM_KEYDOWN, WM_KEYUP, WM_LBUTTONDOWN, WM_LBUTTONUP,
+                                     WM_SYSCOMMAND};
     std::vector<UINT> order;
     for (const MSG& message : window.seen) {
       if (std::ranges::count(expected, message.message)) order.push_back(message.message);
