@@ -49,21 +49,26 @@ void tell_place(const WindowRef& window) {
 
 // ---- Asking the window manager ----
 
+/// Tells the window manager how large the window is, and how small it may get. The latter changes
+/// with the scale, and the window manager keeps to it.
+void ask_for_size(const WindowRecord& window) {
+  MINMAXINFO limits{};
+  call_window(window, WM_GETMINMAXINFO, 0, reinterpret_cast<LPARAM>(&limits));
+  set_size_hints(window, limits.ptMinTrackSize);
+}
+
 /// Asks the window which frame it wants and how small it may get.
 void settle_frame(const WindowRef& window) {
   window->frame_is_known = true;
   window->has_system_frame = false;  // DefWindowProcW sets it
   NCCALCSIZE_PARAMS frame{{window->rect}, nullptr};
   call_window(*window, WM_NCCALCSIZE, true, reinterpret_cast<LPARAM>(&frame));
-  MINMAXINFO limits{};
-  call_window(*window, WM_GETMINMAXINFO, 0, reinterpret_cast<LPARAM>(&limits));
   set_frame_hints(*window);
-  set_size_hints(*window, limits.ptMinTrackSize);
+  ask_for_size(*window);
 }
 
 void ask_for_place(const WindowRecord& window) {
-  // A window that the user can't resize has its size among the hints.
-  if (!(window.style & WS_THICKFRAME)) set_size_hints(window, {});
+  ask_for_size(window);
   XMoveResizeWindow(x11()->display, window.native, window.rect.left, window.rect.top,
                     static_cast<unsigned>(std::max(1, width_of(window.rect))),
                     static_cast<unsigned>(std::max(1, height_of(window.rect))));

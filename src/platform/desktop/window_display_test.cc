@@ -14,6 +14,7 @@ using namespace std::chrono_literals;
 using robot::settle;
 using robot::wait;
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 RECT normal_place(HWND window) {
   WINDOWPLACEMENT placement;
@@ -43,7 +44,7 @@ TEST(Window, IsToldItsFirstPlaceInsideTheCallAndThenByMessages) {
   window.seen.clear();
   SetWindowPos(window.handle, nullptr, 10, 20, 300, 200, 0);
   EXPECT_EQ(normal_place(window.handle), (RECT{10, 20, 310, 220}));
-  EXPECT_TRUE(window.seen.empty());
+  EXPECT_FALSE(window.got(WM_SIZE) || window.got(WM_MOVE));
   EXPECT_TRUE(wait([&] { return window.got(WM_SIZE); }));
   EXPECT_EQ(seen_place(window.handle), (RECT{10, 20, 310, 220}));
 
@@ -120,6 +121,23 @@ TEST_P(PlacedWindow, ComesBackFromMaximizedInTheNewScale) {
   EXPECT_EQ(normal_place(window.handle), (RECT{100, 80, 700, 530}));
   robot::run("xrdb", {"-merge"}, "Xft.dpi: 96\n");
   settle();
+}
+
+TEST(Window, MayGetAsSmallAsItSaysWhenItIsResized) {
+  TestWindow window;
+  LONG smallest = 300;
+  window.answers[WM_GETMINMAXINFO] = [&](const MSG& message) {
+    reinterpret_cast<MINMAXINFO*>(message.lParam)->ptMinTrackSize = {smallest, smallest};
+    return 0;
+  };
+  for (LONG size : {300, 150}) {
+    smallest = size;
+    SetWindowPos(window.handle, nullptr, 0, 0, smallest, smallest, SWP_NOMOVE);
+    settle();
+    const std::string id = std::to_string(native_window(window.handle));
+    EXPECT_THAT(robot::run("xwininfo", {"-size", "-id", id}),
+                HasSubstr("minimum size: " + std::to_string(smallest)));
+  }
 }
 
 TEST_P(PlacedWindow, IsNeverLargerThanTheScreenInANewScale) {

@@ -184,7 +184,7 @@ Answer WindowInner::displays_changed(const WindowMessage&) {
     if (!monitor) {
       monitor = MonitorFromWindow(self.hwnd, MONITOR_DEFAULTTOPRIMARY);
       if (std::optional<PlatformDisplay> home = display_of(monitor)) {
-        RECT place = self.device_rect(home->default_bounds());
+        RECT place = self.device_rect(centered_window_bounds({}, self.bounds.size, {}, home));
         log_failure(SetWindowPos(self.hwnd, nullptr, place.left, place.top, width_of(place),
                                  height_of(place), SWP_NOACTIVATE | SWP_NOZORDER));
       }

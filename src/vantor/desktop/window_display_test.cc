@@ -250,12 +250,15 @@ TEST_F(WindowsWindowTest, OpensOnTheDisplayThatWasAskedFor) {
   open({.display_id = 1}, {{20, 20}, {300, 200}});
   EXPECT_EQ(window->display()->display_id, 1u);
   EXPECT_EQ(window->bounds().origin, (Point{400, 0}));
+  window.reset();
 
   // The window's monitor is unplugged: it comes to the one that is left.
+  open({.display_id = 1}, {{420, 20}, {300, 200}});
   monitors.all.pop_back();
   SendMessageW(hwnd(), WM_DISPLAYCHANGE, 0, 0);
   ASSERT_TRUE(wait([&] { return window->display()->display_id == 0; }));
   EXPECT_TRUE(wait([&] { return window->bounds().origin.x < 400; }));
+  EXPECT_EQ(window->bounds().size, (Size{300, 200}));
   window.reset();
   open({.display_id = 7}, {{20, 20}, {300, 200}});
   EXPECT_EQ(window->display()->display_id, 0u);
