@@ -14,6 +14,7 @@
 //   palette_layer.h      all sessions, and how the client looks
 //   palette_news.h       what the palette is told of the window
 //   layer.h              what lies in front of the terminal, and has keys, text and pointer
+//   aim.h                which row of a list a click was for, while rows come and go
 //   errand.h             what is under way for the terminal, and ends when something else is there:
 //                        pictures, dictation, files that are dragged over it
 //
@@ -282,7 +283,7 @@ class Corvel {
   void count_new_lines(Context& cx);
   void claim_size();
   void close_layers();
-  Layer::Rows rows_in_front() const { return front() ? front()->rows() : Layer::Rows(); }
+  SeenRows rows_in_front() const { return front() ? front()->rows() : SeenRows(); }
   /// Shows a message in place of the terminal, whose server is gone. What was typed for the
   /// terminal goes on waiting.
   void put_message(std::string text, Context& cx);
@@ -492,12 +493,8 @@ class Corvel {
       &palette_,
   };
   bool is_permission_asked_ = false;
-  /// When the list in front of the terminal last got or lost rows by itself, and where it is. A
-  /// click there right after that is dropped: it was for what stood there before.
-  struct {
-    vantor::Instant at;
-    vantor::Bounds area;
-  } moved_rows_;
+  /// At the rows of the list in front of the terminal.
+  Aim aim_;
 
   MachinesBehind machines_;
   const PaletteNews palette_news_{palette_, connections_, shown_, pauses_, machines_, settings_};

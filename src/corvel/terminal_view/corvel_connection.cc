@@ -21,11 +21,10 @@ vantor::TaskHandle<void> Corvel::relay_events(const PaneSlot& slot, base::Receiv
     PaneSlot& slot = *self.connections_.find(id);
     if (slot.past_workers != worker) return false;
     const bool was_behind = self.palette_.is_behind();
-    const Layer::Rows rows = self.rows_in_front();
+    const SeenRows rows = self.rows_in_front();
     (self.*take)(slot, std::move(event), window, cx);
     if (was_behind && self.palette_.is_open()) self.bring_palette_back(cx);
-    if (rows.count != 0 && self.rows_in_front().count != rows.count)
-      self.moved_rows_ = {cx.app().now(), rows.area};
+    if (self.rows_in_front() != rows) self.aim_.expect_change();
     return slot.past_workers == worker;
   };
   return relay(std::move(events), *this, window, cx, to_slot);

@@ -61,7 +61,11 @@ AnyElement Corvel::render(Window& window, Context& cx) {
         (layer->minds_frame() ? root : page).child(layer->render(*this, window, cx));
     }
   };
-  if (rows_in_front().count != 0) drop_late_presses(root, cx);
+  if (top) {
+    drop_late_presses(root, cx);
+  } else {
+    aim_ = {};
+  }
   add_layers(true);
   // The status bar lies over layers that fill the window, so that its buttons go on working.
   if (!memory_.is_awaiting() && !message_.is_waiting()) root.child(render_status_bar(window, cx));
@@ -158,12 +162,16 @@ void Corvel::listen_to_pointer(vantor::Div& root, Context& cx) {
       });
 }
 
-/// Right after rows have moved by themselves, a press on them is for one that was there before.
+/// A press on a row is dropped where it was for another one, which has just gone from there.
 void Corvel::drop_late_presses(vantor::Div& root, Context& cx) {
-  auto drop = cx.listener([](Corvel& self, const vantor::ButtonPress& press, Window&, Context& cx) {
-    const bool is_late = cx.app().now() - self.moved_rows_.at < Sight::reading_time;
-    if (is_late && self.moved_rows_.area.contains(press.position)) cx.app().stop_propagation();
-  });
+  // The rows have their places once the frame is painted.
+  auto see = [this](const Bounds&, Window&, App& app) { aim_.see(rows_in_front(), app.now()); };
+  root.child(vantor::canvas(see).absolute());
+  auto drop =
+      cx.listener([](Corvel& self, const vantor::ButtonPress& press, Window& window, Context& cx) {
+        if (!window.has_prompt() && self.aim_.is_late(press.position, cx.app().now()))
+          cx.app().stop_propagation();
+      });
   root.on_any<vantor::ButtonPress>([drop](const vantor::ButtonPress& press, DispatchPhase phase,
                                           vantor::HitboxId, Window& window, App& app) {
     if (phase == DispatchPhase::Capture) drop(press, window, app);

@@ -6,6 +6,7 @@
 
 #include "base/trim.h"
 #include "base/utf8.h"
+#include "corvel/jump/view/jump_row.h"
 #include "corvel/screen/key_match.h"
 #include "corvel/terminal_view/corvel.h"
 
@@ -139,6 +140,20 @@ void JumpLayer::insert_text(std::string text, Corvel&, Window&, Context& cx) {
 }
 
 // ---- What is seen ----
+
+SeenRows JumpLayer::rows() const {
+  const vantor::Bounds view = scroll_.base().bounds();
+  const float scrolled = -scroll_.base().offset().y;
+  SeenRows seen;
+  for (auto row = static_cast<size_t>(scrolled / jump_row_height); row < model_->rows().size();
+       ++row) {
+    const float top = view.top() + static_cast<float>(row) * jump_row_height - scrolled;
+    if (top >= view.bottom()) break;
+    const vantor::Bounds place{{view.left(), top}, {view.size.width, jump_row_height}};
+    seen.push_back({row_id(model_->entry(model_->rows()[row])), place.intersect(view)});
+  }
+  return seen;
+}
 
 vantor::AnyElement JumpLayer::render(Corvel& corvel, Window& window, Context& cx) {
   auto choose = [this](Corvel& corvel, const JumpKey& pane, Window& window, Context& cx) {

@@ -30,7 +30,7 @@ class JumpLayer final : public Layer {
 
   bool is_open() const override { return model_ != nullptr; }
   void close() override;
-  Rows rows() const override { return {model_->rows().size(), scroll_.base().bounds()}; }
+  SeenRows rows() const override;
   vantor::AnyElement render(Corvel& corvel, Window& window, Context& cx) override;
   KeyUse press(const vantor::KeyPress& key, Corvel& corvel, Window& window, Context& cx) override;
   bool takes_text(const Corvel&) const override { return true; }

@@ -4,10 +4,10 @@
 //
 // To add one: a class of its own, a member of Corvel, and a line where Corvel lists its layers.
 #pragma once
-#include <cstddef>
 #include <optional>
 #include <string>
 
+#include "corvel/terminal_view/aim.h"
 #include "vantor/app/entity_context.h"
 #include "vantor/values/input_event.h"
 #include "vantor/window/element.h"
@@ -29,12 +29,9 @@ class Layer {
 
   /// The whole window is the layer's, and nothing behind it is drawn.
   virtual bool fills_window() const { return false; }
-  /// The list that the layer shows, as it was drawn last.
-  struct Rows {
-    size_t count = 0;
-    vantor::Bounds area;
-  };
-  virtual Rows rows() const { return {}; }
+  /// What can be seen of the list that the layer shows. Where it has changed since the last frame,
+  /// the new rows are in the places of the old ones.
+  virtual SeenRows rows() const { return {}; }
   /// It leaves room for the window's frame by itself.
   virtual bool minds_frame() const { return !fills_window(); }
   virtual vantor::AnyElement render(Corvel& corvel, Window& window, Context& cx) = 0;

@@ -1,5 +1,6 @@
 #include "corvel/terminal_view/palette_layer.h"
 
+#include <algorithm>
 #include <string>
 #include <utility>
 #include <variant>
@@ -8,6 +9,7 @@
 #include "corvel/chrome/shelf.h"
 #include "corvel/palette/view/frame.h"
 #include "corvel/palette/view/palette_keys.h"
+#include "corvel/palette/view/rows.h"
 #include "corvel/screen/key_match.h"
 #include "corvel/servers/pool_file.h"
 #include "corvel/settings/caret_settings.h"
@@ -142,10 +144,20 @@ void PaletteLayer::carry_out(std::optional<PaletteEffect> effect, Corvel& corvel
 
 // ---- In the window ----
 
-Layer::Rows PaletteLayer::rows() const {
+SeenRows PaletteLayer::rows() const {
   if (palette_->page() != Page::Sessions || palette_->form()) return {};
-  const size_t messages = palette_->message() ? 1 : 0;  // it stands above the rows, and moves them
-  return {palette_->sessions().rows().size() + messages, view_.rows().viewport_bounds()};
+  const SessionList& sessions = palette_->sessions();
+  const vantor::ListState& list = view_.rows();
+  const vantor::Bounds view = list.viewport_bounds();
+  const size_t lead = palette_->message() ? 1 : 0;  // it stands above the rows
+  SeenRows seen;
+  for (size_t item = std::max(list.logical_scroll_top().item_ix, lead);
+       item < lead + sessions.rows().size(); ++item) {
+    std::optional<vantor::Bounds> place = list.bounds_for_item(item);
+    if (!place || place->top() >= view.bottom()) break;
+    seen.push_back({row_id(sessions.key(sessions.rows()[item - lead])), place->intersect(view)});
+  }
+  return seen;
 }
 
 vantor::AnyElement PaletteLayer::render(Corvel& corvel, Window& window, Context& cx) {

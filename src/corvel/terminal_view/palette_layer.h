@@ -45,7 +45,7 @@ class PaletteLayer final : public Layer {
   bool is_behind() const { return palette_ && !is_open(); }
   void close() override;
   bool fills_window() const override { return true; }
-  Rows rows() const override;
+  SeenRows rows() const override;
   bool minds_frame() const override { return true; }
   vantor::AnyElement render(Corvel& corvel, Window& window, Context& cx) override;
   KeyUse press(const vantor::KeyPress& key, Corvel& corvel, Window& window, Context& cx) override;

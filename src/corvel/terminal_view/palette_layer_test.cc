@@ -458,6 +458,52 @@ TEST_F(TwoServers, AClickOpensNoTerminalThatHasJustComeUnderThePointer) {
   EXPECT_THAT(work.asked(), HasSubstr("<activate p1>"));
 }
 
+TEST_F(TwoServers, AClickCountsWhereTheSameRowStoodBefore) {
+  for (bool is_search : {true, false}) {
+    SCOPED_TRACE(is_search);
+    work.tell(session("Работа[: mail | : irc]", "w"));
+    is_search ? desk.press("ctrl-shift-o", 'O') : open();
+    pause();
+    const vantor::Point mail = desk.place_of("mail");
+    const vantor::Point irc = desk.place_of("irc");
+    // One terminal ends, and another one has its place.
+    auto changed =
+        std::make_shared<ProjectedSession>(*session("Работа[: mail | : irc | : top]", "w"));
+    changed->rows.erase(changed->rows.begin() + 1);
+    changed->spaces[0].tabs.erase(changed->spaces[0].tabs.begin() + 1);
+    work.tell(changed);
+    EXPECT_EQ(desk.place_of("top").y, irc.y);
+    desk.system->input(vantor::PointerMove{.position = irc});
+    desk.settle();  // the row is lit, and nothing else is new
+    desk.click(irc);
+    EXPECT_EQ(asked() + work.asked(), "");
+    desk.click(mail);
+    EXPECT_THAT(work.asked(), HasSubstr("<activate p1>"));
+    escape();
+  }
+}
+
+TEST_F(TwoServers, AClickCountsAtOnceInAListThatTheUserHasChanged) {
+  open();
+  terminal.worker.tell(session("Проект[: make vim top htop]", "u"));
+  desk.type("ir");
+  desk.click(desk.place_of("irc"));
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+}
+
+TEST_F(TwoServers, AQuestionInFrontOfAListThatChangesCanBeAnsweredAtOnce) {
+  desk.system->shows_prompts = false;  // the window shows them itself
+  open();
+  auto [reply, answer] = base::channel<bool>(1);
+  terminal.worker.session.send({SessionEvent::PermissionRequested{std::move(reply), "Trust it?"}});
+  const vantor::Point yes = desk.place_of("Разрешить");
+  terminal.worker.tell(session("Проект[: make vim top htop less]", "u"));
+  desk.settle();
+  desk.click(yes);
+  desk.settle();
+  EXPECT_EQ(answer.try_recv(), true);
+}
+
 TEST_F(TwoServers, APauseIsMarkedAtOnceUntilItsEnd) {
   open();
   work.session.send({SessionEvent::PauseToggled{.instance_uuid = "w", .tab_ids = {"t1"}}});

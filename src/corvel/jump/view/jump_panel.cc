@@ -110,13 +110,12 @@ static vantor::AnyElement rows_of(const JumpPanel& panel, size_t shown, bool is_
                     is_narrow, material](const vantor::ListRows& rows, Window&, App&) {
     for (size_t row : rows) {
       const JumpEntry& entry = model->entry(model->rows()[row]);
-      JumpKey key = key_of(entry);
-      rows.add(
-          jump_row(*model, row, is_paused && is_paused(entry), is_narrow, material)
-              .id(fmt::format("jump-row/{}/{}", static_cast<uint64_t>(key.connection), key.pane_id))
-              .on_click([choose, key = std::move(key)](const auto&, Window& window, App& app) {
-                choose(key, window, app);
-              }));
+      auto press = [choose, key = key_of(entry)](const auto&, Window& window, App& app) {
+        choose(key, window, app);
+      };
+      rows.add(jump_row(*model, row, is_paused && is_paused(entry), is_narrow, material)
+                   .id(row_id(entry))
+                   .on_click(std::move(press)));
     }
   };
   return vantor::uniform_list("pane-jump-list", model.rows().size(), make_rows)

@@ -81,6 +81,10 @@ std::string place_text(const JumpModel& model, const JumpEntry& entry) {
 
 }  // namespace
 
+vantor::ElementId row_id(const JumpEntry& entry) {
+  return fmt::format("jump-row/{}/{}", static_cast<uint64_t>(entry.connection), entry.row.pane_id);
+}
+
 Div& jump_row(const JumpModel& model, size_t index, bool is_paused, bool is_narrow,
               const Material& material) {
   const JumpRow& row = model.rows()[index];

@@ -344,7 +344,8 @@ Div& server_line(const FrameRef& frame, const SessionRow& row, const RowLook& lo
                      .is_faint = !look.is_selected}));
 }
 
-/// Rows come and go, so they are known by what they show.
+}  // namespace
+
 vantor::ElementId row_id(const RowKey& key) {
   const auto server = static_cast<uint64_t>(key.server);
   if (const PaneKey* pane = key.pane()) return fmt::format("pane/{}/{}", server, pane->pane_id);
@@ -356,8 +357,6 @@ vantor::ElementId row_id(const RowKey& key) {
     return {"command", static_cast<uint64_t>(*command)};
   return {"server", server};
 }
-
-}  // namespace
 
 Div& session_row(const FrameRef& frame, size_t index, Window& window) {
   const SessionList& sessions = frame->palette->sessions();

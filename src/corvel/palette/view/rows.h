@@ -6,6 +6,8 @@
 
 namespace corvel {
 
+/// Rows come and go, so they are known by what they show.
+vantor::ElementId row_id(const RowKey& key);
 /// A server, a space, a tab, a pane or a command.
 vantor::Div& session_row(const FrameRef& frame, size_t index, vantor::Window& window);
 
