@@ -114,6 +114,7 @@ Layer::KeyUse JumpLayer::press(const vantor::KeyPress& press, Corvel& corvel, Wi
   if (is_comma_key(press.keystroke))
     return KeyUse::ForTerminal;  // the settings open from here, too
   const vantor::Modifiers& held = press.keystroke.modifiers;
+  if (is_ctrl_shift_o(press.keystroke, vantor::last_platform_key())) model_->apply_query("");
   if (held.function || (held.control && !held.alt && !held.platform)) return KeyUse::Done;
   if (held.control || held.alt || held.platform) return KeyUse::Typing;
 

@@ -76,6 +76,7 @@ TEST_F(JumpStory, KeysChooseAndNoShortcutWorksBehindTheList) {
   EXPECT_THAT(desk.seen(), HasSubstr("1 / 1"));
   for (const char* key : {"ctrl-tab", "ctrl-shift-n", "ctrl-shift-o", "ctrl-c", "tab"})
     desk.press(key);
+  EXPECT_THAT(desk.seen(), HasSubstr("/ 30")) << "asked for once more, it begins anew";
   EXPECT_EQ(asked(), "<list 1>");
 
   desk.press("escape", platform::VK_ESCAPE);
