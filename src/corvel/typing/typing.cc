@@ -38,6 +38,12 @@ bool clears_line(const InputItem& item) {
   return key->keystroke.key == "c" || key->keystroke.key == "u";
 }
 
+/// Two ways may lead to the same terminal, and both to what was lost there.
+PaneKey without_way(PaneKey pane) {
+  pane.target.clear();
+  return pane;
+}
+
 /// Is it a step: is what follows it for another terminal, or for a list?
 bool leads_on(const InputItem& item) {
   return std::holds_alternative<PaneStep>(item) || std::holds_alternative<PaneSearch>(item) ||
@@ -263,18 +269,19 @@ std::optional<std::string_view> Typing::late_terminal(vantor::Instant now) const
 }
 
 void Typing::arrive(const PaneKey& pane, bool is_in_front, vantor::Instant now) {
+  const PaneKey here = without_way(pane);
   const bool came_too_late = is_too_old(now);
   // What was lost on the way is missing here. If steps were among it, or this terminal only came
   // back, the user may believe to be in another one.
   auto lost = losses_.extract(std::nullopt);
   const bool is_meant = awaits_another() && !lost;
   if (lost && is_pending()) {
-    lost.key() = pane;
+    lost.key() = here;
     losses_.insert(std::move(lost));
   }
   if (is_in_front && (is_meant || interrupted_by_ == By::Message)) interrupted_by_.reset();
   awaited_ = Awaited::Nothing;
-  terminal_ = pane;
+  terminal_ = here;
   if (came_too_late) lose({});
   if (line_ == Line::Ended && has_lost()) line_ = Line::Stale;
   sight_.expect_new();
@@ -335,8 +342,8 @@ void Typing::lose(std::string why, bool cuts_paste) {
 }
 
 void Typing::lose_in(const PaneKey& pane, bool cuts_paste) {
-  if (terminal_ == pane) return lose({}, cuts_paste);
-  losses_[pane].cuts_paste |= cuts_paste;
+  if (terminal_ == without_way(pane)) return lose({}, cuts_paste);
+  losses_[without_way(pane)].cuts_paste |= cuts_paste;
 }
 
 const Typing::Loss* Typing::loss() const {

@@ -251,7 +251,8 @@ class Typing {
   bool is_key_stray_ = false;
   bool has_list_changed_ = false;
 
-  /// The terminal that the keys are for; none while it is one that hasn't come yet.
+  /// The terminal that the keys are for, whichever way leads there; none while it is one that
+  /// hasn't come yet.
   std::optional<PaneKey> terminal_;
   Awaited awaited_ = Awaited::Nothing;
   SlotId server_ = SlotId::None;

@@ -224,6 +224,16 @@ TEST(Typing, AListThatWasReadBeforeALookElsewhereIsNothingNew) {
   }
 }
 
+TEST(Typing, WhatATerminalLacksIsKnownWhicheverWayLeadsThere) {
+  Typing typing;
+  typing.arrive({"ssh", "u", "a"}, true, {});
+  typing.lose_in({"ssh", "u", "a"});
+  typing.turn();
+  typing.begin({}, {}, {});
+  typing.arrive({"gateway", "u", "a"}, true, {});
+  EXPECT_TRUE(typing.has_lost());
+}
+
 TEST(Typing, OnlyItsOwnAnswerEndsAChoice) {
   const vantor::Instant now{1h};
   Typing typing;
