@@ -36,6 +36,7 @@ class Aim {
     if (is_unasked) past_.push_back({std::move(rows_), now});
     rows_ = std::move(rows);
   }
+  bool is_at_row(vantor::Point press) const { return row_at(press, rows_) != nullptr; }
   /// Another row stood there a moment ago. While rows go on changing, the user may have aimed by
   /// anything that was seen in that time.
   bool is_late(vantor::Point press, vantor::Instant now) const {

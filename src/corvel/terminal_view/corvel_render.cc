@@ -162,15 +162,18 @@ void Corvel::listen_to_pointer(vantor::Div& root, Context& cx) {
       });
 }
 
-/// A press on a row is dropped where it was for another one, which has just gone from there.
+/// A press on a row is dropped where it was for another one, which has just gone from there, or for
+/// the terminal in whose place the list has come.
 void Corvel::drop_late_presses(vantor::Div& root, Context& cx) {
   // The rows have their places once the frame is painted.
   auto see = [this](const Bounds&, Window&, App& app) { aim_.see(rows_in_front(), app.now()); };
   root.child(vantor::canvas(see).absolute());
   auto drop =
       cx.listener([](Corvel& self, const vantor::ButtonPress& press, Window& window, Context& cx) {
-        if (!window.has_prompt() && self.aim_.is_late(press.position, cx.app().now()))
-          cx.app().stop_propagation();
+        const vantor::Instant now = cx.app().now();
+        const bool is_late = self.aim_.is_late(press.position, now) ||
+                             (self.typing_.is_unread(now) && self.aim_.is_at_row(press.position));
+        if (is_late && !window.has_prompt()) cx.app().stop_propagation();
       });
   root.on_any<vantor::ButtonPress>([drop](const vantor::ButtonPress& press, DispatchPhase phase,
                                           vantor::HitboxId, Window& window, App& app) {

@@ -398,6 +398,21 @@ TEST_F(Roads, ABrainThatWasStartedAnewIsToldOf) {
   EXPECT_EQ(work.asked(), "");
 }
 
+TEST_F(Roads, AClickIntoAListThatCameByItselfWaitsUntilItCanBeRead) {
+  end_shell();
+  const vantor::Point mail = desk.place_of("mail");
+  desk.click(mail);
+  EXPECT_EQ(work.asked(), "") << "it was for the terminal";
+  desk.system->set_active(false);
+  pause();
+  desk.system->set_active(true);
+  desk.click(mail);
+  EXPECT_EQ(work.asked(), "") << "it was for the window";
+  pause();
+  desk.click(mail);
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p1>"));
+}
+
 TEST_F(Roads, TheListOfPanesLeadsAwayFromALostTerminal) {
   break_line();
   desk.press("ctrl-shift-o", 'O');

@@ -55,7 +55,7 @@ class Sight {
   /// Could whoever pressed the last key know what is in view?
   bool has_read() const { return is_read_; }
   bool has_read_terminal() const { return at_ == At::Terminal && is_read_; }
-  /// The same for somebody who goes to another window now, and presses no key before.
+  /// The same for somebody who clicks now, or goes to another window, and presses no key before.
   bool can_have_read(vantor::Instant now) const {
     return is_read_ || (at_ != At::Nothing && now - quiet_since_ >= reading_time);
   }

@@ -76,6 +76,10 @@ class Typing {
   /// Was the last key pressed before the user can have read what came? Then it isn't for that, and
   /// take() drops it.
   bool is_interrupted() const { return interrupted_by_ && !sight_.has_read(); }
+  /// The same for a click, before which nobody presses a key.
+  bool is_unread(vantor::Instant now) const {
+    return interrupted_by_ && !sight_.can_have_read(now);
+  }
   /// The user turns to something else with a key or a click of their own, and knows what is there.
   void turn();
 
