@@ -102,15 +102,17 @@ void DropErrand::check(const Corvel& corvel, Context& cx) {
   if (drop_.check(dragged_files(cx) != nullptr, target(corvel))) cx.notify();
 }
 
-void DropErrand::reset(Corvel& corvel, Context& cx, bool types_on) {
-  if (drop_.copy_target())
-    types_on ? corvel.lose_input(broken_off, cx) : corvel.flash_notice(broken_off, cx);
+void DropErrand::reset(Corvel& corvel, Context& cx, bool goes_on) {
+  if (drop_.copy_target()) {
+    corvel.flash_notice(broken_off, cx);  // for whoever goes to another terminal
+    if (goes_on) corvel.lose_input(broken_off, cx);
+  }
   if (drop_.reset()) cx.notify();
 }
 
 bool DropErrand::answer(const vantor::KeyPress& press, Corvel& corvel, Context& cx) {
   const bool is_answer = press.keystroke.key == "escape" && !drop_.is_idle();
-  reset(corvel, cx, acts(press.keystroke));
+  reset(corvel, cx, !is_answer && !clears_line(press.keystroke));
   return is_answer;
 }
 

@@ -20,9 +20,9 @@ class DropErrand final : public Errand {
   bool drag(const Corvel& corvel, const Window& window, Context& cx);
   void drop(const vantor::ExternalPaths& files, Corvel& corvel, const Window& window, Context& cx);
   /// Ends a drag or a copy, because the user does something in this window. (During a long copy
-  /// they may work in others.) With `types_on` they read that input was lost: their line lacks the
-  /// paths of the copied files.
-  void reset(Corvel& corvel, Context& cx, bool types_on = true);
+  /// they may work in others.) Where their line `goes_on` it lacks the paths of the copied files,
+  /// and they read that input was lost.
+  void reset(Corvel& corvel, Context& cx, bool goes_on = true);
   /// Every key ends a drag or a copy. Returns true for Escape, which then does nothing else.
   bool answer(const vantor::KeyPress& press, Corvel& corvel, Context& cx);
   std::optional<DropHint> hint(const Corvel& corvel, const Window& window) const;

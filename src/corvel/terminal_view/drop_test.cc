@@ -96,8 +96,8 @@ TEST(Drop, ItsEndIsReadForAWhile) {
 }
 
 TEST(Drop, WhoeverEndsACopyReadsThat) {
-  enum class End { LineBreaks, UserTypes, UserPressesEnter, UserLeaves };
-  for (End end : {End::LineBreaks, End::UserTypes, End::UserPressesEnter, End::UserLeaves}) {
+  enum class End { LineBreaks, UserTypes, UserMovesCaret, UserLeaves };
+  for (End end : {End::LineBreaks, End::UserTypes, End::UserMovesCaret, End::UserLeaves}) {
     Dragging terminal;
     Desk& desk = terminal.desk;
     terminal.connect_to_newer_brain();
@@ -110,7 +110,7 @@ TEST(Drop, WhoeverEndsACopyReadsThat) {
       terminal.worker.connected->connection->mark_lost("the gateway was killed");
       terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна"}});
     } else if (end != End::UserLeaves) {
-      end == End::UserTypes ? desk.press("x") : desk.press("ctrl-m", 'M');
+      end == End::UserTypes ? desk.press("x") : desk.press("ctrl-e", 'E');
       EXPECT_EQ(terminal.worker.asked(), "") << "the line lacks the files";
     } else {
       desk.press("ctrl-tab", platform::VK_TAB);

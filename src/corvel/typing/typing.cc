@@ -31,11 +31,10 @@ bool types(const vantor::Keystroke& stroke) {
          stroke.key != "down";
 }
 
-/// Does it empty the line at a shell's prompt?
-bool clears_line(const InputItem& item) {
-  auto* key = std::get_if<PressedKey>(&item);
-  if (!key || !key->keystroke.modifiers.control) return false;
-  return key->keystroke.key == "c" || key->keystroke.key == "u";
+/// Does it type or choose something? Other keys do no harm to whoever hasn't looked.
+bool acts(const vantor::Keystroke& stroke) {
+  const bool pastes = stroke.modifiers.control && stroke.key == "v";
+  return is_enter(stroke) || types(stroke) || pastes;
 }
 
 /// Two ways may lead to the same terminal, and both to what was lost there.
@@ -51,11 +50,6 @@ bool leads_on(const InputItem& item) {
 }
 
 }  // namespace
-
-bool acts(const vantor::Keystroke& stroke) {
-  const bool pastes = stroke.modifiers.control && stroke.key == "v";
-  return is_enter(stroke) || types(stroke) || pastes;
-}
 
 // ---- What is before the user's eyes ----
 
@@ -153,7 +147,8 @@ std::optional<InputItem> Typing::take(InputItem item, vantor::Instant now) {
 /// they have, it is forgotten, but for a line that lacks something: its Enter must still find it.
 bool Typing::passes_loss(const InputItem& item) {
   if (is_release(item) || is_pending() || !sight_.has_read_terminal()) return false;
-  if (clears_line(item)) line_ = Line::Ended;
+  const auto* key = std::get_if<PressedKey>(&item);
+  if (key && clears_line(key->keystroke)) line_ = Line::Ended;
   if (line_ != Line::Torn) losses_.erase(terminal_);
   return true;
 }
@@ -361,6 +356,10 @@ std::optional<std::string> Typing::notice(std::string_view trouble) const {
   std::string text = with_lost_input(trouble.empty() ? loss->why : std::string(trouble));
   if (loss->cuts_paste) text += " Если оболочка молчит, нажмите Ctrl+C.";
   return text;
+}
+
+bool clears_line(const vantor::Keystroke& stroke) {
+  return stroke.modifiers.control && (stroke.key == "c" || stroke.key == "u");
 }
 
 std::string with_lost_input(std::string text) {

@@ -277,8 +277,8 @@ class Typing {
   std::map<std::optional<PaneKey>, Loss> losses_;
 };
 
-/// Does the key type or choose something? Others do no harm to whoever hasn't looked.
-bool acts(const vantor::Keystroke& stroke);
+/// Does the key empty the line at a shell's prompt?
+bool clears_line(const vantor::Keystroke& stroke);
 
 /// Says that something typed may be lost.
 std::string with_lost_input(std::string text);
