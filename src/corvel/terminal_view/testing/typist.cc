@@ -157,11 +157,13 @@ void Typist::strike(char letter) {
   desk_->system->input(vantor::KeyRelease{.keystroke = key});
 }
 
-/// Whoever comes back to a line that they have left clears it first.
+/// Whoever comes back to a line that they have left clears it first, also where they only may:
+/// after a step back from a terminal that they have never seen.
 void Typist::begin_line() {
   if (!std::exchange(is_new_here_, false)) return;
   const std::set<std::string> here = aimed_at(aim_);
-  if (std::ranges::any_of(here, [&](const auto& shell) { return left_.contains(shell); }))
+  if ((here.empty() && !left_.empty()) ||
+      std::ranges::any_of(here, [&](const auto& shell) { return left_.contains(shell); }))
     press("ctrl-u", 'U');
 }
 
