@@ -37,8 +37,8 @@ std::optional<SettingsPage> make_row(Page page) {
     case Page::Appearance:
       return SettingsPage{page, "session-appearance", "Оформление", AppearanceChoice(Tone::System),
                           of_appearance()};
-    case Page::Dictation:
-      return SettingsPage{page, "settings-dictation", "Диктовка", Speech::On, of_dictation};
+    case Page::Dictation:  // whoever believes to be among the sessions must not switch it on
+      return SettingsPage{page, "settings-dictation", "Диктовка", Speech::Off, of_dictation};
     case Page::Headless:  // what stands there has the keys by itself
       return SettingsPage{page, "settings-headless", "Headless", page, {}};
   }

@@ -72,7 +72,7 @@ TEST(DictationInTerminal, ItsKeyIsTypedInThePalette) {
   desk.click(desk.place_of("Диктовка"));
   EXPECT_THAT(desk.seen(), HasSubstr("Gemini Transcribe Live 1"));
   auto go_to_key = [&] {
-    for (int i = 0; i < 11; ++i) desk.press("down", platform::VK_DOWN);
+    for (int i = 0; i < 12; ++i) desk.press("down", platform::VK_DOWN);
   };
   go_to_key();
   const vantor::Point field = desk.place_of("Введите ключ");
