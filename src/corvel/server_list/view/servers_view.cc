@@ -58,6 +58,7 @@ void ServersView::return_to_list(std::string notice, Window& window, Context& cx
   refresh_lists(window, cx);
   pages_.seen.renew(window);
   if (notice.empty()) return;
+  if (!door_.notice.empty()) notice += " " + door_.notice;  // a list that can't be read
   door_.notice = std::move(notice);
   unread_.emplace();
 }

@@ -191,12 +191,14 @@ TEST_F(ServersWindow, AServerGetsANameUnlessSomebodyElseGaveItOne) {
 }
 
 TEST_F(ServersWindow, WhatIsTypedForATerminalThatIsGoneOpensNoServer) {
+  std::filesystem::create_directories(config_);
+  testing::write_file(config_ + "/headless-ssh-v1.json", "");
   open();
   auto lose_terminal = [](ServersView& list, vantor::Window& window, auto& cx) {
     list.return_to_list("Сервер недоступен.", window, cx);
   };
   ASSERT_TRUE(shown_->app->update_root<ServersView>(shown_->window, lose_terminal));
-  EXPECT_THAT(seen(), HasSubstr("Сервер недоступен."));
+  EXPECT_THAT(seen(), HasSubstr("Сервер недоступен. Список SSH недоступен."));
   press({"l", "s", "enter"});
   EXPECT_FALSE(connected_);
   shown_->pass(std::chrono::seconds(1));
