@@ -146,11 +146,13 @@ std::optional<InputItem> Typing::take(InputItem item, vantor::Instant now) {
 /// Has the user read of the loss? Not while the terminal is away, where nobody sees its line. Once
 /// they have, it is forgotten, but for a line that lacks something: its Enter must still find it.
 bool Typing::passes_loss(const InputItem& item) {
-  if (is_release(item) || is_pending() || !sight_.has_read_terminal()) return false;
+  if (is_release(item) || is_pending()) return false;
+  const bool has_read = sight_.has_read_terminal();
   const auto* key = std::get_if<PressedKey>(&item);
-  if (key && clears_line(key->keystroke)) line_ = Line::Ended;
-  if (line_ != Line::Torn) losses_.erase(terminal_);
-  return true;
+  const bool clears = key && clears_line(key->keystroke);
+  if (clears) line_ = Line::Ended;
+  if (has_read && line_ != Line::Torn) losses_.erase(terminal_);
+  return has_read || clears;  // Ctrl+C stops a program at any time
 }
 
 void Typing::queue(InputItem item, vantor::Instant now) {

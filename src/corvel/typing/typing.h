@@ -23,6 +23,8 @@
 //   the user presses      l s   (the notice)   x x   (a pause)   y Enter   (a pause)   Enter
 //   the terminal gets     l s                                    y                     Enter
 //
+// Ctrl+C and Ctrl+U empty the line. They go through at once, and behind them nothing is missing.
+//
 // A terminal keeps its loss. Whoever chooses another one types there as if nothing had been lost,
 // and reads the notice when they are back.
 //
