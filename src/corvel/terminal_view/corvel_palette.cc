@@ -137,6 +137,7 @@ void Corvel::detach(PaneSlot& server, Window& window, Context& cx) {
   memory_.forget();
   shown_.clear();
   connect(server, window, cx);
+  list_again(server, window, cx);  // the brain may go before it has told of its sessions
 }
 
 void Corvel::apply(PaletteEffect::OpenPane& effect, Window& window, Context& cx) {

@@ -39,7 +39,7 @@ void Corvel::connect_again(Window& window, Context& cx) {
 /// Looks for a brain of this machine that has gone: it may have been upgraded, or started again.
 /// While the user works on another server, nobody would notice that its terminals are missing.
 void Corvel::list_again(PaneSlot& slot, Window& window, Context& cx) {
-  if (slot.connected()) return;
+  if (slot.is_listed) return;
   slot.search =
       cx.spawn([id = slot.id, window = window.id](vantor::WeakEntity<Corvel> view,
                                                   vantor::AsyncContext cx) -> vantor::Future<void> {
@@ -56,8 +56,8 @@ void Corvel::list_again(PaneSlot& slot, Window& window, Context& cx) {
 
 /// False once nobody has to look any more.
 bool Corvel::look_for_brain(PaneSlot& slot, Window& window, Context& cx) {
-  const bool is_listed = palette_.palette() || (slot.pooled && !connections_.is_current(slot));
-  if (!is_local(slot.source) || !is_listed || slot.connected()) return false;
+  const bool is_wanted = palette_.palette() || (slot.pooled && !connections_.is_current(slot));
+  if (!is_local(slot.source) || !is_wanted || slot.is_listed) return false;
   if (slot.is_disconnected()) connect(slot, window, cx);
   return true;
 }

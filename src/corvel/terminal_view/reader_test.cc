@@ -176,7 +176,7 @@ class ReaderStory : public Story {
 };
 
 TEST(Reader, FindsThatThePaletteTellsTheTruth) {
-  tell_stories<ReaderStory>("CORVEL_READER", {10, 161});  // have once found faults
+  tell_stories<ReaderStory>("CORVEL_READER", {10, 161, 3101486});  // have once found faults
 }
 
 }  // namespace
