@@ -85,12 +85,12 @@ MSG next_message() {
   while (true) {
     queue().answer_sent(dispatch);
     read_events();
+    ask_input_method();  // it may be given up, and its keys come back
     if (std::optional<MSG> message = overdue_paint(last_quiet)) return *message;
     if (std::optional<MSG> message = queue().take()) return *message;
     last_quiet = Instant::clock::now();
     // A notice may have led to more.
     if (read_events()) continue;
-    ask_input_method();
     if (std::optional<MSG> message = due_timer()) return *message;
     if (std::optional<MSG> message = wanted_paint()) return *message;
     wait_for_news();
