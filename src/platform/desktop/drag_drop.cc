@@ -140,14 +140,13 @@ void take_data() {
 
 void drag_message(const XClientMessageEvent& event) {
   const Atoms& atoms = x11()->atoms;
-  // What was typed before the drop stands before the files.
-  add_behind_keys([event, &atoms] {
-    const bool is_known = drag && drag->source == static_cast<XWindow>(event.data.l[0]);
-    if (event.message_type == atoms.XdndEnter) {
-      entered(event);
-    } else if (!is_known) {
-      return std::optional<MSG>();
-    } else if (event.message_type == atoms.XdndPosition) {
+  if (event.message_type == atoms.XdndEnter) {
+    queue().notify([event] { entered(event); });
+    return;
+  }
+  auto take = [event, &atoms] {
+    if (!drag || drag->source != static_cast<XWindow>(event.data.l[0])) return std::optional<MSG>();
+    if (event.message_type == atoms.XdndPosition) {
       drag->place = {static_cast<int16_t>(event.data.l[2] >> 16),
                      static_cast<int16_t>(event.data.l[2] & 0xFFFF)};
       drag->place_waits = true;
@@ -164,7 +163,10 @@ void drag_message(const XClientMessageEvent& event) {
       if (target) target->drag_leave();
     }
     return std::optional<MSG>();
-  });
+  };
+  // What was typed before the drop stands before the files. All else is answered at once, or the
+  // source takes them back.
+  event.message_type == atoms.XdndDrop ? add_behind_keys(take) : queue().add(take);
 }
 
 void dragged_data_arrived(const XSelectionEvent& event) {

@@ -1,10 +1,14 @@
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <random>
+#include <thread>
 
+#include "platform/desktop/drag_drop.h"
 #include "platform/desktop/input_method.h"
 #include "platform/desktop/input_method_link.h"
+#include "platform/desktop/robot/drag_source.h"
 #include "platform/desktop/robot/robot.h"
 #include "platform/desktop/robot/test_window.h"
 #include "testing/temp_folder.h"
@@ -270,6 +274,62 @@ TEST(InputMethod, HasClicksAndTheEndWaitForTheKeysBeforeThem) {
     }
     EXPECT_EQ(order, expected);
   }
+}
+
+TEST(InputMethod, HasFilesWaitForTheKeysBeforeThemAndNobodyTakesThemBack) {
+  struct Target : DropTarget {
+    void drag_enter(HDROP, POINT, DWORD*) override { is_over = true; }
+    void drag_over(POINT, DWORD*) override {}
+    void drag_leave() override {}
+    void drop(POINT, DWORD*) override { was_after_key = window->got(WM_KEYDOWN); }
+    TestWindow* window = nullptr;
+    bool is_over = false;
+    std::optional<bool> was_after_key;
+  } target;
+  TestWindow window;
+  target.window = &window;
+  ASSERT_EQ(RegisterDragDrop(window.handle, &target), S_OK);
+  ASSERT_TRUE(window.wait_for_keyboard());
+  Server server;
+  server.ask_for_presses();
+  ASSERT_TRUE(wait_for_context(window));
+  run("xdotool", {"key", "38"});
+  std::atomic<bool> is_done = false;
+  std::jthread other([&, over = native_window(window.handle)] {
+    robot::perform({.data = "file:///tmp/a\r\n", .over = over, .places = {{200, 200}}});
+    is_done = true;
+  });
+  EXPECT_TRUE(wait([&] { return target.is_over; }));
+  EXPECT_FALSE(window.got(WM_KEYDOWN)) << "the source waits for an answer";
+  server.return_key();
+  EXPECT_TRUE(wait([&] { return is_done.load(); }, std::chrono::seconds(15)));
+  EXPECT_EQ(target.was_after_key, true);
+  RevokeDragDrop(window.handle);
+}
+
+TEST(InputMethod, GivesTheKeysBackThoughNothingElseHappens) {
+  TestWindow window;
+  ASSERT_TRUE(window.wait_for_keyboard());
+  Server server;
+  server.ask_for_presses();
+  ASSERT_TRUE(wait_for_context(window));
+  window.seen.clear();
+  run("xdotool", {"key", "38"});
+  XSetInputFocus(server.other, no_xid, RevertToPointerRoot, CurrentTime);
+  XSync(server.other, false);
+  settle();
+  // Nothing but the method's silence may wake the loop.
+  std::atomic<bool> was_woken = false;
+  std::jthread watchdog([&](const std::stop_token& stop) {
+    for (int i = 0; i < 100 && !stop.stop_requested(); ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    if (stop.stop_requested()) return;
+    was_woken = true;
+    PostQuitMessage(0);
+  });
+  for (MSG message; !window.got(WM_KEYDOWN) && GetMessageW(&message, nullptr, 0, 0);)
+    DispatchMessageW(&message);
+  EXPECT_FALSE(was_woken);
 }
 
 TEST(InputMethod, TalksWithoutEnd) {
