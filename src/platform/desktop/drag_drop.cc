@@ -145,7 +145,7 @@ void drag_message(const XClientMessageEvent& event) {
     return;
   }
   auto take = [event, &atoms] {
-    if (!drag || drag->source != static_cast<XWindow>(event.data.l[0])) return std::optional<MSG>();
+    if (!drag || drag->source != static_cast<XWindow>(event.data.l[0])) return;
     if (event.message_type == atoms.XdndPosition) {
       drag->place = {static_cast<int16_t>(event.data.l[2] >> 16),
                      static_cast<int16_t>(event.data.l[2] & 0xFFFF)};
@@ -162,11 +162,11 @@ void drag_message(const XClientMessageEvent& event) {
       drag.reset();
       if (target) target->drag_leave();
     }
-    return std::optional<MSG>();
   };
   // What was typed before the drop stands before the files. All else is answered at once, or the
   // source takes them back.
-  event.message_type == atoms.XdndDrop ? add_behind_keys(take) : queue().add(take);
+  event.message_type == atoms.XdndDrop ? add_behind_keys(without_message(take))
+                                       : queue().notify(take);
 }
 
 void dragged_data_arrived(const XSelectionEvent& event) {

@@ -57,10 +57,8 @@ void window_manager_asks(XClientMessageEvent event) {
   auto protocol = static_cast<Atom>(event.data.l[0]);
   if (protocol == x.atoms.WM_DELETE_WINDOW) {
     // What was typed before still goes to the window.
-    add_behind_keys([handle = window->handle] {
-      PostMessageW(handle, WM_SYSCOMMAND, SC_CLOSE, 0);
-      return std::optional<MSG>();
-    });
+    add_behind_keys(without_message(
+        [handle = window->handle] { PostMessageW(handle, WM_SYSCOMMAND, SC_CLOSE, 0); }));
   } else if (protocol == x.atoms._NET_WM_PING) {
     event.window = x.root;
     XSendEvent(x.display, x.root, false, SubstructureRedirectMask | SubstructureNotifyMask,

@@ -55,8 +55,8 @@ struct PendingKey {
     Read,
     NotWanted,  // only waits for those before it
   } state;
-  /// In place of a key: what the pointer did.
-  LateMessage pointer = {};
+  /// In place of a key: something else that the user did after those before it.
+  LateMessage other = {};
 };
 
 struct InputMethod {
@@ -139,7 +139,7 @@ void text_finished(XWindow window, std::string text) {
 
 /// The window may have closed meanwhile.
 void give_to_window(PendingKey key) {
-  if (key.pointer) return queue().add(std::move(key.pointer));
+  if (key.other) return queue().add(std::move(key.other));
   if (find_native(key.event.window)) key_event(key.event);
 }
 

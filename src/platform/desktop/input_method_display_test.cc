@@ -200,11 +200,12 @@ struct Server {
     std::ranges::copy(bytes, data.b);
     say("_XIM_PROTOCOL", data, 8);
   }
-  /// Of the keys from all windows.
-  void ask_for_presses() {
+  /// Asks for the presses from all windows.
+  bool takes_keys_of(const TestWindow& window) {
     say({37, 0, 3, 0, 1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0});
     say({45, 0, 0, 0});
     say({51, 0, 1, 0, 1, 0, 1, 0});
+    return wait_for_context(window);
   }
   /// Gives back the next key.
   void return_key() {
@@ -233,8 +234,7 @@ TEST(InputMethod, WantsOnlyPresses) {
   TestWindow window;
   ASSERT_TRUE(window.wait_for_keyboard());
   Server server;
-  server.ask_for_presses();
-  ASSERT_TRUE(wait_for_context(window));
+  ASSERT_TRUE(server.takes_keys_of(window));
   window.seen.clear();
   for (int i = 0; i < 2; ++i) {
     run("xdotool", {"key", "38"});
@@ -257,8 +257,7 @@ TEST(InputMethod, HasClicksAndTheEndWaitForTheKeysBeforeThem) {
   window.answers[WM_SYSCOMMAND] = [](const MSG&) { return 0; };  // the window stays
   ASSERT_TRUE(window.wait_for_keyboard());
   std::optional<Server> server(std::in_place);
-  server->ask_for_presses();
-  ASSERT_TRUE(wait_for_context(window));
+  ASSERT_TRUE(server->takes_keys_of(window));
   for (bool dies : {false, true}) {
     window.seen.clear();
     run("xdotool", {"mousemove", "200", "200", "key", "38", "click", "1"});
@@ -291,8 +290,7 @@ TEST(InputMethod, HasFilesWaitForTheKeysBeforeThemAndNobodyTakesThemBack) {
   ASSERT_EQ(RegisterDragDrop(window.handle, &target), S_OK);
   ASSERT_TRUE(window.wait_for_keyboard());
   Server server;
-  server.ask_for_presses();
-  ASSERT_TRUE(wait_for_context(window));
+  ASSERT_TRUE(server.takes_keys_of(window));
   run("xdotool", {"key", "38"});
   std::atomic<bool> is_done = false;
   std::jthread other([&, over = native_window(window.handle)] {
@@ -311,8 +309,7 @@ TEST(InputMethod, GivesTheKeysBackThoughNothingElseHappens) {
   TestWindow window;
   ASSERT_TRUE(window.wait_for_keyboard());
   Server server;
-  server.ask_for_presses();
-  ASSERT_TRUE(wait_for_context(window));
+  ASSERT_TRUE(server.takes_keys_of(window));
   window.seen.clear();
   run("xdotool", {"key", "38"});
   XSetInputFocus(server.other, no_xid, RevertToPointerRoot, CurrentTime);

@@ -24,8 +24,9 @@ void set_input_context_focus(XWindow window, bool focused);
 void forget_input_context(XWindow window);
 /// True when the key is the input method's now. It comes again, as key_event(), if it isn't wanted.
 bool give_to_input_method(const XKeyEvent& key);
-/// Puts what the pointer does into the queue once the input method is done with the keys before it:
-/// a click may lead to another terminal than the one for which they were typed.
+/// Puts what else the user does into the queue once the input method is done with the keys before
+/// it: a click may lead to another terminal than the one for which they were typed, and a window
+/// that is closed gets none.
 void add_behind_keys(LateMessage message);
 
 /// After the input method was told something it is asked a question that all of them answer, and so

@@ -271,13 +271,12 @@ void check_buttons(const XIDeviceEvent& event) {
     any_held |= number / 8 < event.buttons.mask_len && XIMaskIsSet(event.buttons.mask, number);
   }
   if (any_held) return;
-  add_behind_keys([] {
+  add_behind_keys(without_message([] {
     mouse.buttons = 0;
     mouse.pressed_part = HTNOWHERE;
     mouse.drag.reset();
     if (mouse.capture) ReleaseCapture();
-    return std::optional<MSG>();
-  });
+  }));
 }
 
 void entered_or_left(const XIEnterEvent& event) {
@@ -285,11 +284,10 @@ void entered_or_left(const XIEnterEvent& event) {
   bool is_inside = event.evtype == XI_Enter;
   if (is_inside) read_scroll_positions();
   WindowRef window = find_native(event.event);
-  add_behind_keys([=, handle = window ? window->handle : nullptr] {
+  add_behind_keys(without_message([=, handle = window ? window->handle : nullptr] {
     mouse.over = is_inside ? handle : nullptr;
     if (!mouse.over && mouse.tracked && !mouse.capture) tell_left();
-    return std::optional<MSG>();
-  });
+  }));
 }
 
 }  // namespace

@@ -10,6 +10,13 @@
 
 namespace platform {
 
+LateMessage without_message(std::move_only_function<void()> notice) {
+  return [notice = std::move(notice)]() mutable -> std::optional<MSG> {
+    notice();
+    return std::nullopt;
+  };
+}
+
 Queue::Queue() {
   base::Result<Wake> wake = Wake::create();
   if (!wake) base::fatal("no room for the message queue: {}", wake.error().text);
@@ -35,10 +42,7 @@ void Queue::post_in_front(const MSG& message) {
 }
 
 void Queue::notify(std::move_only_function<void()> notice) {
-  add([notice = std::move(notice)]() mutable -> std::optional<MSG> {
-    notice();
-    return std::nullopt;
-  });
+  add(without_message(std::move(notice)));
 }
 
 std::optional<MSG> Queue::take() {

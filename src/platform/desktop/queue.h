@@ -15,6 +15,8 @@ namespace platform {
 
 /// Becomes a message when its turn comes; none when there is nothing to tell any more.
 using LateMessage = std::move_only_function<std::optional<MSG>()>;
+/// Only does something when its turn comes.
+LateMessage without_message(std::move_only_function<void()> notice);
 
 class Queue {
  public:
