@@ -284,8 +284,9 @@ TEST_F(BrainTest, OnlyWhatAPersonSawIsClosed) {
   json::Value plan = preview();
   EXPECT_EQ(plan.find("removes_space")->boolean(), true);
 
-  client.type("sleep 100\n");
+  client.type("printf '\\033]0;anna@laptop: ~/work\\007'; sleep 100\n");
   EXPECT_TRUE(await([&] { return json::write(preview()).contains(R"("status":"working")"); }));
+  EXPECT_TRUE(await([&] { return json::write(preview()).contains(R"("anna@laptop: ~/work")"); }));
   client.ask("tab.create", json::Object{{"space", space}});
   EXPECT_TRUE(close(plan).string()->starts_with("stale_plan: ")) << json::write(close(plan));
   // Until the second shell is at its prompt the plan changes.

@@ -70,7 +70,7 @@ std::string_view status_of(const PaneInfo& pane) {
 }
 
 json::Value plan_pane(const PaneInfo& pane, const TabInfo& tab) {
-  std::string_view title = base::trim(pane.terminal_title.value_or(""));
+  const std::string_view title = pane.terminal_title ? base::trim(*pane.terminal_title) : "";
   return json::Object{{"id", pane.pane_id},
                       {"label", title.empty() ? tab.label : title},
                       {"status", status_of(pane)},

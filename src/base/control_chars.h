@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/passing_text.h"
+
 namespace base {
 
 /// U+0000 to U+001F and U+007F to U+009F.
@@ -35,5 +37,6 @@ std::string sanitize_control_chars(std::string_view text);
 /// The same for what is drawn in every frame: the answer is `text` itself where nothing has to
 /// be replaced, else it lies in `buffer`.
 std::string_view sanitize_control_chars(std::string_view text, std::string& buffer);
+std::string_view sanitize_control_chars(PassingText auto&& text, std::string& buffer) = delete;
 
 }  // namespace base

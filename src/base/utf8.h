@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/passing_text.h"
+
 namespace base {
 
 inline constexpr char32_t replacement_character = 0xFFFD;
@@ -27,5 +29,6 @@ bool is_valid_utf8(std::string_view text);
 std::string repair_utf8(std::string_view bytes);
 /// The longest start of valid `text` that has at most `limit` bytes and splits no character.
 std::string_view cut_utf8(std::string_view text, size_t limit);
+std::string_view cut_utf8(PassingText auto&& text, size_t limit) = delete;
 
 }  // namespace base

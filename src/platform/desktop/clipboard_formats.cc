@@ -109,7 +109,8 @@ UINT RegisterClipboardFormatW(const char* name) {
 }
 
 int GetClipboardFormatNameW(UINT format, char* name, int size) {
-  std::string_view found = base::cut_utf8(name_of(format), static_cast<size_t>(size - 1));
+  const std::string whole = name_of(format);
+  std::string_view found = base::cut_utf8(whole, static_cast<size_t>(size - 1));
   std::ranges::copy(found, name);
   name[found.size()] = '\0';
   return static_cast<int>(found.size());

@@ -12,7 +12,8 @@ namespace platform {
 namespace {
 
 TEST(Program, KnowsItsFileAndTheUsersLocale) {
-  EXPECT_EQ(file_name(program_path().value()), "platform_os_test");
+  const std::string program = program_path().value();
+  EXPECT_EQ(file_name(program), "platform_os_test");
   struct Case {
     const char* variable;
     const char* locale;

@@ -20,7 +20,8 @@ namespace {
 constinit Microphones real_microphones;
 
 std::string readable(const char* name) {
-  return std::string(base::trim(base::repair_utf8(name)));
+  const std::string whole = base::repair_utf8(name);
+  return std::string(base::trim(whole));
 }
 
 struct CloseCard {
