@@ -57,12 +57,14 @@ std::optional<std::string_view> ActionRegistry::deprecated_alias(std::string_vie
 
 std::optional<std::string_view> ActionRegistry::deprecation_message(std::string_view name) const {
   const Entry* entry = find(name);
-  return entry ? entry->notes.deprecation_message : std::nullopt;
+  if (!entry) return std::nullopt;
+  return entry->notes.deprecation_message;
 }
 
 std::optional<std::string_view> ActionRegistry::documentation(std::string_view name) const {
   const Entry* entry = find(name);
-  return entry ? entry->notes.documentation : std::nullopt;
+  if (!entry) return std::nullopt;
+  return entry->notes.documentation;
 }
 
 std::optional<json::Value> ActionRegistry::schema(std::string_view name) const {

@@ -230,7 +230,8 @@ TEST(KeyDispatchTree, ReusedNodesKeepTheirShapeAndTheirListeners) {
 
 TEST(ActionRegistry, FindsActionsByName) {
   ActionRegistry registry;
-  registry.add<GoTo>({.deprecated_aliases = {"test::Jump"}, .deprecation_message = "use GoTo"});
+  registry.add<GoTo>({.deprecated_aliases = {"test::Jump"},
+                      .deprecation_message = "use the command GoTo in its place"});
   EXPECT_EQ(registry.build("test::Jump", json::Value(7)).value(), UiAction(GoTo{7}));
   EXPECT_EQ(registry.build("test::GoTo").error().text, "expected a line");
   EXPECT_FALSE(registry.build("test::Nothing").has_value());
@@ -238,6 +239,7 @@ TEST(ActionRegistry, FindsActionsByName) {
   EXPECT_EQ(registry.name_of(type_id<GoTo>), "test::GoTo");
   EXPECT_EQ(registry.name_of(type_id<Save>), std::nullopt);
   EXPECT_EQ(registry.deprecated_alias("test::Jump"), "test::GoTo");
+  EXPECT_EQ(registry.deprecation_message("test::Jump"), "use the command GoTo in its place");
   EXPECT_THAT(registry.all_names(), ElementsAre("kelm::NoAction", "test::Jump", "test::GoTo"));
 
   EXPECT_DEATH(registry.add<GoTo>(), "Action with name `test::GoTo` already registered");
