@@ -59,7 +59,9 @@ Change change_of(const PaneNode& before, const PaneNode& now) {
     return fmt::format("Панель {}: {} → {}.", id, session_state_word(before.state),
                        session_state_word(now.state));
   }
-  if (before.row.title != now.row.title) return fmt::format("У панели {} изменилось имя.", id);
+  // Programs change their titles all the time. Where those are the same, somebody has renamed it.
+  if (before.row.title != now.row.title && before.row.title_sources == now.row.title_sources)
+    return fmt::format("У панели {} изменилось имя.", id);
   return std::nullopt;
 }
 

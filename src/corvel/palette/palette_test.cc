@@ -301,6 +301,10 @@ TEST(PaletteForm, SaysWhatHasChanged) {
   ClosePlan plan{.target = {"brain", "s1", {}}, .space_label = "A", .removes_space = true};
   for (const Case& c : cases)
     EXPECT_EQ(changed_since(plan, *before, *sample_session(c.now)).value_or(""), c.change);
+  auto retitled = sample_session("A[x: 1 two | y: 3]");
+  retitled->spaces[0].tabs[0].panes[1].row.title_sources =
+      std::make_shared<PaneTitles>(PaneTitles{.terminal = "two"});
+  EXPECT_EQ(changed_since(plan, *before, *retitled), std::nullopt) << "its program did it";
   plan.target.tab = "t1";
   plan.removes_space = false;
   EXPECT_EQ(changed_since(plan, *before, *sample_session("A[x: 1 2 | why: 3]")), std::nullopt);
