@@ -8,6 +8,7 @@
 #include <tuple>
 #include <utility>
 
+#include "base/utf8.h"
 #include "peers/brain/attachment.h"
 
 namespace brain {
@@ -130,8 +131,9 @@ void Pane::look_around() {
   const auto before = std::tuple(info_.cwd, info_.foreground_cwd, info_.at_prompt,
                                  info_.terminal_title, info_.program_status);
   Program::Activity activity = program_->activity();
+  // Names of folders can be any bytes, and clients are told of them in UTF-8.
   auto known = [](std::string_view text) {
-    return text.empty() ? std::optional<std::string>() : std::string(text);
+    return text.empty() ? std::optional<std::string>() : base::repair_utf8(text);
   };
   info_.cwd = known(activity.folder);
   info_.foreground_cwd = known(activity.foreground_folder);

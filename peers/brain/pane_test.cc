@@ -35,8 +35,11 @@ struct Script : Program {
     return bytes.size();
   }
 
+  Activity activity() override { return {.folder = folder}; }
+
   std::string output;
   std::string typed;
+  std::string folder;
   size_t room = std::numeric_limits<size_t>::max();
   platform::Descriptor nothing;
 };

@@ -4,6 +4,7 @@
 #include <exception>
 
 #include "base/log.h"
+#include "base/utf8.h"
 #include "headless/mux/connection.h"
 #include "headless/mux/frame_reader.h"
 #include "headless/mux/trace_log.h"
@@ -83,7 +84,9 @@ Reason MuxConnection::handle_connection(const Message& message) {
 Reason MuxConnection::handle_control(const Message& message) {
   const auto* control = std::get_if<mux_proto::Control>(&message);
   if (!control) return {};
-  auto decoded = mux_proto::decode_control(control->json);
+  // A brain may be older than its client, and send names of folders as they are: in any bytes. One
+  // of them mustn't cost the whole list.
+  auto decoded = mux_proto::decode_control(base::repair_utf8(control->json));
   if (!decoded) {
     base::log(base::LogLevel::Debug, "headless::mux", "a control message was dropped: {}",
               decoded.error().text);

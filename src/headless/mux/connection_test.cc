@@ -154,6 +154,16 @@ TEST(MuxConnection, ARequestGetsItsOwnReply) {
   EXPECT_EQ(first->reply.recv()->error->text(), "gone: no such file");
 }
 
+TEST(MuxConnection, AFolderMayHaveAnyName) {
+  ScriptedBrain brain;
+  brain.say_hello();
+  auto connection = brain.connect();
+  auto asked = connection->start_request("session.subscribe", {}, seconds(10));
+  brain.await<Control>();
+  brain.send(1, Control{"{\"id\":1,\"result\":\"/home/\xcf\xf0\"}"});
+  EXPECT_EQ(asked->reply.recv()->result, json::Value("/home/\uFFFD\uFFFD"));
+}
+
 TEST(MuxConnection, ARequestWithoutAReplySaysWhy) {
   ScriptedBrain brain;
   brain.say_hello();
