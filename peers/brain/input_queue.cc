@@ -47,10 +47,10 @@ void InputQueue::add(Input input, uint64_t typist) {
 }
 
 void InputQueue::add_answer(std::string bytes) {
-  // A program that asks and never reads needs no answers.
-  if (bytes_ + bytes.size() > most_bytes) return;
+  if (answer_bytes_ + bytes.size() > most_answers) return;
+  answer_bytes_ += bytes.size();
   bytes_ += bytes.size();
-  inputs_.push_back({.bytes = std::move(bytes)});
+  inputs_.push_back({.bytes = std::move(bytes), .is_answer = true});
 }
 
 void InputQueue::forget(const Attachment* from) {
@@ -88,20 +88,25 @@ void InputQueue::write_to(Program& program, bool takes_bracketed_paste, base::In
       if (!count) return;  // full, or the program is ending
       written_ += *count;
     }
-    typed_ += std::exchange(written_, 0);
-    bytes_ -= next.bytes.size();
-    if (next.from) next.from->input_typed(next.seq, typed_, now);
-    inputs_.pop_front();
+    typed_ += written_;
+    const Input typed = take_first();
+    if (typed.from) typed.from->input_typed(typed.seq, typed_, now);
   }
   refusing_ = false;
 }
 
-void InputQueue::drop_first(std::string_view reason) {
-  Input& first = inputs_.front();
-  if (first.from) first.from->input_dropped(first.seq, 0, reason);
-  bytes_ -= first.bytes.size();
-  written_ = 0;
+Input InputQueue::take_first() {
+  Input first = std::move(inputs_.front());
   inputs_.pop_front();
+  written_ = 0;
+  bytes_ -= first.bytes.size();
+  if (first.is_answer) answer_bytes_ -= first.bytes.size();
+  return first;
+}
+
+void InputQueue::drop_first(std::string_view reason) {
+  const Input first = take_first();
+  if (first.from) first.from->input_dropped(first.seq, 0, reason);
 }
 
 void InputQueue::refuse_all(std::string_view reason) {

@@ -44,6 +44,13 @@ struct Script : Program {
   platform::Descriptor nothing;
 };
 
+constexpr std::string_view answer = "\033[0n";
+std::string questions(int count) {
+  std::string text;
+  while (count-- > 0) text += "\033[5n";
+  return text;
+}
+
 struct PaneTest : testing::Test {
   PaneTest() { setenv("ONDREL_CORVEL_CONFIG", settings.path().c_str(), 1); }
 
@@ -229,6 +236,40 @@ TEST_F(PaneTest, APasteThatNeedsMarksIsTypedBetweenThemOrNotAtAll) {
 TEST_F(PaneTest, ProgramsAreAnsweredByTheBrain) {
   write("\033[6n\033[c\033]11;?\a\033[?2026h\033[5n");
   EXPECT_EQ(program->typed, "\033[1;1R\033[?6c\033]11;rgb:fafa/fafa/f8f8\a\033[0n");
+}
+
+TEST_F(PaneTest, AFolderMayHaveAnyName) {
+  program->folder = "/home/\xcf\xf0";
+  write("$ ");
+  now += seconds(1);
+  pane->serve(0, false, now);
+  EXPECT_EQ(pane->info().cwd, "/home/\uFFFD\uFFFD");
+}
+
+TEST_F(PaneTest, AProgramThatAsksWithoutEndCanBeInterrupted) {
+  Watcher watcher(*this, 1);
+  program->room = 0;
+  for (int i = 0; i < 100; ++i) write(questions(1000));
+  watcher.take(mux_proto::Input{1, "\x03"});
+  program->room = InputQueue::most_answers + 1;
+  pane->serve(POLLOUT, false, now);
+  EXPECT_TRUE(program->typed.ends_with('\x03'));
+}
+
+TEST_F(PaneTest, AProgramThatReadsSlowlyGetsAllAnswers) {
+  constexpr size_t rounds = InputQueue::most_answers / 1000;  // in all more than wait at once
+  auto read_round = [&] {
+    program->room = 1000 * answer.size();
+    pane->serve(POLLOUT, false, now);
+  };
+  program->room = 0;
+  write(questions(1000));
+  for (size_t i = 1; i < rounds; ++i) {
+    write(questions(1000));
+    read_round();
+  }
+  read_round();
+  EXPECT_EQ(program->typed.size(), rounds * 1000 * answer.size());
 }
 
 TEST_F(PaneTest, ProgramsLearnTheColoursThatTheWindowHasNow) {
