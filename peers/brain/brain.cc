@@ -69,17 +69,16 @@ class Waiting {
 
 Result<std::unique_ptr<Brain>> Brain::start(const std::string& instance,
                                             StartProgram start_program) {
-  auto brain = std::unique_ptr<Brain>(
-      new Brain(TRY(MeetingPlace::take(instance)), TRY(platform::Wake::create()),
-                TRY(make_hello(instance)), std::move(start_program)));
-  brain->files_ = TRY(FileDesk::open([&wake = brain->wake_] { wake.set(); }));
+  auto brain = std::unique_ptr<Brain>(new Brain(
+      TRY(platform::Wake::create()), TRY(make_hello(instance)), std::move(start_program)));
+  auto wake = [&wake = brain->wake_] { wake.set(); };
+  brain->entrance_.emplace(TRY(Entrance::open(TRY(MeetingPlace::take(instance)), wake)));
+  brain->files_ = TRY(FileDesk::open(wake));
   return brain;
 }
 
-Brain::Brain(MeetingPlace place, platform::Wake wake, mux_proto::ServerHello hello,
-             StartProgram start_program)
-    : place_(std::move(place)),
-      wake_(std::move(wake)),
+Brain::Brain(platform::Wake wake, mux_proto::ServerHello hello, StartProgram start_program)
+    : wake_(std::move(wake)),
       hello_(std::move(hello)),
       session_(hello_.instance_uuid, std::move(start_program)) {}
 
@@ -99,7 +98,6 @@ void Brain::take_turn() {
   Waiting waiting;
   waiting.until(session_.reap(now));
   waiting.add(wake_.descriptor().number(), POLLIN);
-  waiting.add(place_.listener().descriptor().number(), POLLIN);
   for (const auto& client : clients_) {
     waiting.add(client->descriptor().number(), client->wanted_events());
   }
@@ -117,7 +115,6 @@ void Brain::take_turn() {
   now = Instant::clock::now();
 
   if (waiting.next()) wake_.take();
-  bool has_callers = waiting.next();
   for (const auto& client : clients_) {
     if (waiting.next() & ~POLLOUT) client->read(now);
   }
@@ -138,12 +135,12 @@ void Brain::take_turn() {
     if (is_gone) files_->client_left(client->number());
     return is_gone;
   });
-  if (has_callers) accept_clients();
+  greet_callers();
 }
 
-void Brain::accept_clients() {
+void Brain::greet_callers() {
   Host& host = *this;
-  while (auto socket = place_.listener().accept()) {
+  while (auto socket = entrance_->take_caller()) {
     if (!socket->set_blocking(false)) continue;
     clients_.push_back(std::make_unique<Client>(*std::move(socket), ++last_client_, host));
   }
@@ -184,7 +181,7 @@ void Brain::publish() {
 
 void Brain::say_goodbye() {
   constexpr std::string_view reason = "the brain was stopped";
-  place_.close();
+  entrance_->close();
   session_.end_all(std::string(reason));
   Instant now = Instant::clock::now();
   for (const auto& client : clients_) {

@@ -11,8 +11,8 @@
 
 #include "mux_proto/hello.h"
 #include "peers/brain/client.h"
+#include "peers/brain/entrance.h"
 #include "peers/brain/file_desk.h"
-#include "peers/brain/meeting_place.h"
 #include "peers/brain/program.h"
 #include "peers/brain/session.h"
 #include "platform/os/wait.h"
@@ -34,13 +34,12 @@ class Brain : private Host {
   /// shells.
   void upgrade() { order(Order::Upgrade); }
 
-  const std::string& socket() const { return place_.socket(); }
+  const std::string& socket() const { return entrance_->socket(); }
 
  private:
   enum class Order { None, Upgrade, Stop };
 
-  Brain(MeetingPlace place, platform::Wake wake, mux_proto::ServerHello hello,
-        StartProgram start_program);
+  Brain(platform::Wake wake, mux_proto::ServerHello hello, StartProgram start_program);
   void order(Order order) {
     order_ = order;
     wake_.set();
@@ -53,11 +52,10 @@ class Brain : private Host {
   void answer(Client& client, mux_proto::Request request) override;
 
   void take_turn();
-  void accept_clients();
+  void greet_callers();
   void publish();
   void say_goodbye();
 
-  MeetingPlace place_;
   platform::Wake wake_;
   std::atomic<Order> order_ = Order::None;
   const mux_proto::ServerHello hello_;
@@ -65,6 +63,8 @@ class Brain : private Host {
   std::vector<std::unique_ptr<Client>> clients_;
   uint64_t last_client_ = 0;
   uint64_t last_event_ = 0;
+  // Threads that set `wake_`
+  std::optional<Entrance> entrance_;
   std::optional<FileDesk> files_;
 };
 

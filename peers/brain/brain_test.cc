@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
@@ -23,6 +24,7 @@
 #include "platform/os/child.h"
 #include "platform/os/local_brain.h"
 #include "platform/os/network.h"
+#include "platform/os/testing/stand_in.h"
 #include "testing/temp_folder.h"
 
 namespace brain {
@@ -344,6 +346,37 @@ TEST_F(BrainTest, AFolderThatIsGoneIsNamed) {
   EXPECT_EQ(*tab.find_string("instead_of"), folder);
 }
 
+TEST_F(BrainTest, WhoeverDeletesItsFolderFindsTheTerminalsAgain) {
+  const std::string pane = Client().create_space();
+  std::filesystem::remove_all(home / ".local");
+  EXPECT_TRUE(await([] { return headless::connect_local_mux(instance).has_value(); }));
+  Client().open(pane);
+}
+
+TEST_F(BrainTest, ADiskThatDoesNotAnswerHoldsUpNobodyWhoIsThere) {
+  static struct : platform::Disk {
+    base::Result<platform::FileInfo> info(const platform::Place& place,
+                                          platform::Links links) override {
+      if (place.path.ends_with("brain.sock")) {
+        is_asked = true;
+        answers.wait(false);
+      }
+      return Disk::info(place, links);
+    }
+    std::atomic<bool> is_asked = false;
+    std::atomic<bool> answers = false;
+  } disk;
+  Client client;
+  auto pane = client.open(client.create_space());
+  disk.is_asked = disk.answers = false;
+  platform::StandIn<platform::Disk> in_force(disk);
+  EXPECT_TRUE(await([] { return disk.is_asked.load(); }));
+  client.type("echo still $((6 * 7))\n");
+  shows(*pane, "still 42");
+  disk.answers = true;
+  disk.answers.notify_all();
+}
+
 TEST_F(BrainTest, AnUpgradeLosesAndRepeatsNoKey) {
   Client before;
   std::string pane_id = before.create_space();
@@ -481,6 +514,18 @@ TEST(MeetingPlace, BelongsToOneBrainAndIsPrivate) {
     base::Error error = MeetingPlace::take(instance, clock).error();
     EXPECT_NE(error.kind, base::ErrorKind::Exists) << "nobody can use it";
     EXPECT_TRUE(error.text.ends_with(fmt::format(": kill {}", getpid()))) << error.text;
+    for (const std::string& gone : {where.socket, where.private_folders.back()}) {
+      std::filesystem::remove_all(gone);
+      EXPECT_TRUE(place->renew());
+      EXPECT_EQ(MeetingPlace::take(instance).error().text, "a brain 'test' is running already");
+    }
+
+    std::filesystem::remove_all(where.private_folders.back());
+    {
+      auto faster = MeetingPlace::take(instance);
+      EXPECT_EQ(place->renew().error().text, "a brain 'test' is running already");
+    }
+    EXPECT_TRUE(place->renew());
   }
 
   std::string taken = platform::brain_place("taken").private_folders.back();

@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include "base/decimal.h"
-#include "platform/os/local_brain.h"
 #include "platform/os/network.h"
 
 namespace brain {
@@ -58,41 +57,79 @@ bool answers(const platform::BrainPlace& place) {
   return platform::network().connect(place.socket, soon).has_value();
 }
 
-/// Waits for one that is only just beginning or ending.
+/// Waits for one that is only just beginning or ending, or makes its deleted socket anew.
 Result<> take_lock(const platform::File& lock, const platform::BrainPlace& place,
                    std::string_view instance, const platform::Clock& clock) {
-  const base::Instant give_up = clock.now() + std::chrono::seconds(3);
+  const base::Instant give_up = clock.now() + std::chrono::seconds(5);
   while (!TRY(disk().lock(lock, platform::Lock::Exclusive))) {
     if (answers(place)) return refuse_second(instance);
     if (clock.now() >= give_up) return refuse_unreachable(lock, place, instance);
     clock.sleep(std::chrono::milliseconds(50));
   }
-  // Another program's brain knows nothing of our lock.
-  if (answers(place)) return refuse_second(instance);
   return {};
+}
+
+/// Whoever has to end us reads it there. A full disk is no reason not to start.
+void sign(const platform::File& lock) {
+  (void)platform::write_all(lock, fmt::format("{}\n", getpid()));
 }
 
 }  // namespace
 
+MeetingPlace::MeetingPlace(std::string_view instance)
+    : instance_(instance),
+      place_(platform::brain_place(instance)),
+      listener_(platform::Descriptor()) {}
+
 Result<MeetingPlace> MeetingPlace::take(std::string_view instance, const platform::Clock& clock) {
-  platform::BrainPlace place = platform::brain_place(instance);
-  Result<platform::File> lock = open_lock_file(place);
+  MeetingPlace taken(instance);
+  Result<platform::File> lock = open_lock_file(taken.place_);
   if (!lock) {
     // The system's words don't say where; and "exists" is what a second brain hears.
-    return base::fail(ErrorKind::Other,
-                      fmt::format("{}: {}", place.private_folders.back(), lock.error().text));
+    return base::fail(ErrorKind::Other, fmt::format("{}: {}", taken.place_.private_folders.back(),
+                                                    lock.error().text));
   }
-  TRY(take_lock(*lock, place, instance, clock));
-  // Whoever has to end us reads it there. A full disk is no reason not to start.
-  (void)platform::write_all(*lock, fmt::format("{}\n", getpid()));
+  TRY(take_lock(*lock, taken.place_, instance, clock));
+  sign(*lock);
+  taken.lock_ = *std::move(lock);
+  TRY(taken.listen());
+  return taken;
+}
 
-  (void)disk().remove(place.socket);  // listening fails if something is still there
-  platform::Listener listener = TRY(platform::network().listen(place.socket));
-  return MeetingPlace(*std::move(lock), std::move(listener), std::move(place.socket));
+Result<> MeetingPlace::renew() {
+  if (leads_here()) return {};
+  // Never without a lock: a brain that begins now would take the place.
+  platform::File lock = TRY(open_lock_file(place_));
+  if (!has_lock(lock)) {
+    if (!TRY(disk().lock(lock, platform::Lock::Exclusive))) return refuse_second(instance_);
+    sign(lock);
+    lock_ = std::move(lock);
+  }
+  return listen();
+}
+
+bool MeetingPlace::leads_here() const {
+  auto found = disk().info(place_.socket);
+  return found && found->identity == own_socket_;
+}
+
+bool MeetingPlace::has_lock(const platform::File& file) const {
+  auto ours = disk().info(lock_);
+  auto other = disk().info(file);
+  return ours && other && ours->identity == other->identity;
+}
+
+Result<> MeetingPlace::listen() {
+  // Another program's brain knows nothing of our lock.
+  if (answers(place_)) return refuse_second(instance_);
+  (void)disk().remove(place_.socket);  // listening fails if something is still there
+  listener_ = TRY(platform::network().listen(place_.socket));
+  own_socket_ = TRY(disk().info(place_.socket)).identity;
+  return {};
 }
 
 void MeetingPlace::close() {
-  (void)disk().remove(socket_);  // the next brain replaces one that stays
+  if (leads_here()) (void)disk().remove(place_.socket);  // the next brain replaces one that stays
 }
 
 }  // namespace brain

@@ -6,6 +6,7 @@
 
 #include "platform/os/clock.h"
 #include "platform/os/disk.h"
+#include "platform/os/local_brain.h"
 #include "platform/os/socket.h"
 
 namespace brain {
@@ -18,17 +19,27 @@ class MeetingPlace {
                                          const platform::Clock& clock = platform::system_clock());
 
   const platform::Listener& listener() const { return listener_; }
-  const std::string& socket() const { return socket_; }
+  const std::string& socket() const { return place_.socket; }
+
+  /// Makes the way here anew where somebody has deleted it. Fails while another brain has the
+  /// place.
+  base::Result<> renew();
   /// No new client finds the way from now on.
   void close();
 
  private:
-  MeetingPlace(platform::File lock, platform::Listener listener, std::string socket)
-      : lock_(std::move(lock)), listener_(std::move(listener)), socket_(std::move(socket)) {}
+  explicit MeetingPlace(std::string_view instance);
 
+  base::Result<> listen();
+  /// Is the socket there still ours?
+  bool leads_here() const;
+  bool has_lock(const platform::File& file) const;
+
+  std::string instance_;
+  platform::BrainPlace place_;
   platform::File lock_;
   platform::Listener listener_;
-  std::string socket_;
+  platform::FileIdentity own_socket_;
 };
 
 }  // namespace brain
