@@ -25,7 +25,7 @@ struct WorkerEvent {
   /// The connection is open and its session runs. A connection that was lost and found
   /// again comes with new channels: nobody reads the old ones any more.
   struct Attached {
-    /// The text key of the target, as pane keys carry it.
+    /// Names the target in the keys of its panes (PaneKey::target).
     std::string key;
     /// The connection's name for the user, unless they gave it another.
     std::string label;

@@ -19,7 +19,7 @@ Effect Palette::act(PaletteAction action) {
         if constexpr (requires { carry_out(what); }) {
           return carry_out(what);
         } else {
-          return PaletteEffect{std::move(what)};  // the window's
+          return PaletteEffect{std::move(what)};  // for the window to carry out
         }
       },
       action.what);

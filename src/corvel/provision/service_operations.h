@@ -23,7 +23,7 @@ struct ServiceOp {
   std::optional<ServiceVerb> verb;
   std::string guard;
 };
-/// The state afterwards. Its details are there.
+/// Gives the state afterwards, which always has its `details`.
 base::Result<headless::service::State> run_service_op(const RunOnServer& run,
                                                       const headless::profile::Entry& entry,
                                                       const ServiceOp& op,
@@ -34,7 +34,7 @@ base::Result<std::string> inspection_guard(const headless::service::State& state
 /// As a server names the channel that its releases come from.
 std::string release_source_label(const headless::profile::Channel& channel);
 
-/// Whether releases of this source may go there. Gives the guard.
+/// Fails where releases of this source mustn't go there. Gives the guard that the change carries.
 base::Result<std::string> check_for_change(const headless::service::State& state,
                                            const headless::profile::Entry& entry,
                                            const headless::profile::Source& source);
@@ -43,7 +43,7 @@ base::Result<> check_plan(const headless::admin::Delivery& plan,
                           const headless::profile::Entry& entry,
                           const headless::service::State& state);
 
-/// The official release that no client can manage, if it is this one.
+/// Refuses the official release 0.5.50: no client can manage its servers. All others pass.
 base::Result<> check_manageable(const headless::profile::Source& source, std::string_view version,
                                 const headless::profile::Entry& entry, bool is_installed);
 

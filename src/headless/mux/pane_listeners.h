@@ -1,4 +1,5 @@
-// Parts of the application that follow a pane without owning its mirror.
+// Lets other parts of the application follow a pane without owning its mirror. None does so far:
+// only tests listen.
 #pragma once
 #include <atomic>
 #include <cstdint>
