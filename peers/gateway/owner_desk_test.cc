@@ -12,6 +12,7 @@
 #include "headless/records/invitation.h"
 #include "headless/records/owner_request.h"
 #include "peers/gateway/control_socket.h"
+#include "peers/gateway/testing/own_port.h"
 #include "peers/gateway/testing/running_brain.h"
 #include "peers/gateway/testing/test_device.h"
 #include "platform/os/disk.h"
@@ -59,12 +60,11 @@ struct OwnerTest : testing::Test {
   void start() {
     gateway.reset();
     gateway = Gateway::start({.folder = home / "gateway",
-                              .port = port,
+                              .port = port.number(),
                               .instance = "main",
                               .machines = {{"Second", "two"}},
                               .control_socket = home / "run/control.sock"})
                   .value();
-    port = gateway->address().port;
     ask(owner::ReadSnapshot());
   }
 
@@ -116,7 +116,7 @@ struct OwnerTest : testing::Test {
   const owner::DeviceInfo& laptop() const { return reply.snapshot.devices.at(0); }
 
   testing::TempFolder home;
-  uint16_t port = 0;
+  OwnPort port;
   std::unique_ptr<Gateway> gateway;
   owner::ResponseV3 reply;
   TestDevice device;

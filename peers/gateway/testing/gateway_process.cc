@@ -9,21 +9,26 @@
 
 namespace gateway {
 
+std::string gateway_program() {
+  const std::string self = platform::program_path().value();
+  return platform::join_path(*platform::parent_path(self), "ondrel-gateway");
+}
+
 GatewayProcess::GatewayProcess(const std::string& folder, const std::string& instance) {
-  auto first = Gateway::start({.folder = folder, .instance = instance}).value();
+  auto first =
+      Gateway::start({.folder = folder, .port = port_.number(), .instance = instance}).value();
   (void)device_.enrol(*first, Invitation::Shared, Answer::Allow);  // the key matters, not the link
-  std::string port = std::to_string(first->address().port);
   first.reset();
-  arguments_ = {"--folder", folder, "--instance", instance,
-                "--port",   port,   "--control",  folder + "/control.sock"};
+  arguments_ = {"--folder",   folder,
+                "--instance", instance,
+                "--port",     std::to_string(port_.number()),
+                "--control",  folder + "/control.sock"};
   start();
 }
 
 void GatewayProcess::start() {
   child_.reset();
-  // It was built beside this program.
-  std::string program = platform::program_path().value();
-  program = platform::join_path(*platform::parent_path(program), "ondrel-gateway");
+  const std::string program = gateway_program();
   auto child = platform::start_child({.program = program,
                                       .arguments = arguments_,
                                       .input = platform::Stream::Pipe,

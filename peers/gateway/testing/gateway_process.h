@@ -10,10 +10,14 @@
 #include <string>
 #include <vector>
 
+#include "peers/gateway/testing/own_port.h"
 #include "peers/gateway/testing/test_device.h"
 #include "platform/os/child.h"
 
 namespace gateway {
+
+/// The path of the gateway that was built beside this program.
+std::string gateway_program();
 
 class GatewayProcess {
  public:
@@ -28,6 +32,7 @@ class GatewayProcess {
   void resume();
 
  private:
+  OwnPort port_;
   TestDevice device_;
   std::vector<std::string> arguments_;
   std::optional<platform::Child> child_;
