@@ -43,6 +43,9 @@ struct Options {
   uint16_t port = 0;
   /// The brain beside the gateway; empty for the usual one.
   std::string instance;
+  /// Starts that brain. Called when somebody comes and it doesn't run, once for all who wait.
+  /// Empty: it is somebody else's business.
+  std::function<void()> start_mux;
   std::vector<Machine> machines;
   /// Whether clients may read files.
   bool allows_files = true;

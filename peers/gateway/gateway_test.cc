@@ -3,11 +3,19 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstdlib>
+#include <functional>
+#include <future>
+#include <optional>
+#include <thread>
+#include <vector>
 
 #include "headless/attachments/attachment_store.h"
 #include "headless/gateway/image_channel.h"
 #include "headless/mux/connection.h"
+#include "peers/gateway/testing/own_port.h"
 #include "peers/gateway/testing/running_brain.h"
 #include "peers/gateway/testing/test_device.h"
 #include "testing/temp_folder.h"
@@ -37,16 +45,17 @@ struct GatewayTest : testing::Test {
   void start() {
     gateway.reset();
     gateway = Gateway::start({.folder = home / "gateway",
-                              .port = port,
+                              .port = port.number(),
                               .instance = "one",
+                              .start_mux = start_mux,
                               .machines = {{"Second", "two", 3}},
                               .has_captions = true})
                   .value();
-    port = gateway->address().port;
   }
 
   testing::TempFolder home;
-  uint16_t port = 0;
+  OwnPort port;
+  std::function<void()> start_mux;
   std::unique_ptr<Gateway> gateway;
   TestDevice device;
 };
@@ -76,6 +85,25 @@ TEST_F(GatewayTest, ADeviceIsLetInOnceAndComesBackWithItsKey) {
   std::array<char, 4096> buffer;
   while (live->transport->read(buffer)) continue;
   EXPECT_EQ(device.link().error().text, "Corvel gateway refused access");
+}
+
+TEST_F(GatewayTest, ABrainThatHasEndedIsStartedOnceForAllWhoComeBack) {
+  std::optional<RunningBrain> brain;
+  std::atomic<int> starts = 0;
+  start_mux = [&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // meanwhile the others come
+    if (++starts; !brain) brain.emplace("one");
+  };
+  start();
+  (void)device.enrol(*gateway, Invitation::Shared, Answer::Allow);
+  for (int ends = 1; ends <= 2; ++ends) {
+    brain.reset();
+    std::vector<std::future<std::string>> windows(4);
+    for (auto& window : windows)
+      window = std::async(std::launch::async, [&] { return instance_behind(device.link()); });
+    for (auto& window : windows) EXPECT_EQ(window.get(), "one");
+    EXPECT_EQ(starts, 1 + ends);
+  }
 }
 
 TEST_F(GatewayTest, MachinesAreOpenedAsTheCatalogListsThem) {

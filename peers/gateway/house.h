@@ -60,6 +60,9 @@ struct House {
 
   const Options options;
   const platform::TlsIdentity identity;
+  /// Whoever has found no brain starts one under this lock, unless somebody else has tried since.
+  std::mutex starting_mux;
+  std::atomic<unsigned> mux_starts = 0;
   /// By anybody, or what the owner has last changed: an update would cut off the device that was
   /// invited and waits. At first the gateway's start.
   std::atomic<base::Instant> last_input = base::Instant::clock::now();

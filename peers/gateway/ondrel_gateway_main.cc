@@ -10,7 +10,8 @@
 //   allow, refuse   answers for the device that has waited longest
 //   revoke ID       cuts a device off and forgets it
 //
-// As clients install it, it is a service, which ends with SIGTERM and leaves the brain alone:
+// As clients install it, it is a service, which waits for its port, starts the brain whenever
+// somebody comes and none runs, ends with SIGTERM and leaves the brain alone:
 //
 //   ondrel-gateway --instance NAME --config-dir FOLDER run --bind 127.0.0.1 --port PORT
 //                  --auto-start-mux --update-mode silent
@@ -59,6 +60,10 @@ template <class... Args>
 void tell(fmt::format_string<Args...> format, Args&&... args) {
   fmt::print("{}\n", fmt::format(format, std::forward<Args>(args)...));
   std::fflush(stdout);
+}
+
+void complain(const base::Error& error) {
+  fmt::print(stderr, "ondrel-gateway: {}\n", error.text);
 }
 
 std::optional<gateway::Machine> read_machine(std::string_view text) {
@@ -214,11 +219,11 @@ int main(int argc, char** argv) {
   }
   gateway::Options& options = arguments->options;
   if (arguments->starts_mux) {
+    options.start_mux = [instance = options.instance] {
+      if (auto started = gateway::start_mux(instance); !started) complain(started.error());
+    };
     // Before the owner can ask: whoever waits for a healthy start takes the first answer.
-    if (auto started = gateway::start_mux(options.instance); !started) {
-      fmt::print(stderr, "ondrel-gateway: {}\n", started.error().text);
-      return 1;
-    }
+    options.start_mux();
   }
   sigset_t end{};
   sigaddset(&end, SIGTERM);

@@ -61,6 +61,7 @@ class Conversation {
   Result<std::string> await_verdict(Visitor::Request request, json::Object pending);
 
   Result<> send_catalog();
+  Result<headless::LocalMuxSocket> reach_brain(const std::string& instance);
   Result<> join(const std::string& instance, const json::Value& ready, const json::Value& missing);
   Result<std::string> receive_image(const ImageOffer& offer);
   void note_arrival();
@@ -206,10 +207,24 @@ Result<> Conversation::send_catalog() {
   return say(json::Object{{"t", "complete"}});
 }
 
+Result<headless::LocalMuxSocket> Conversation::reach_brain(const std::string& instance) {
+  const unsigned starts = house_.mux_starts;
+  auto brain = headless::connect_local_mux(instance);
+  const auto& start = house_.options.start_mux;
+  if (brain || !start || instance != house_.options.instance) return brain;
+  // It has crashed, or somebody has ended it. All who had terminals there come back at once.
+  std::lock_guard held(house_.starting_mux);
+  if (house_.mux_starts == starts) {
+    start();
+    ++house_.mux_starts;
+  }
+  return headless::connect_local_mux(instance);
+}
+
 Result<> Conversation::join(const std::string& instance, const json::Value& ready,
                             const json::Value& missing) {
   if (!may_type()) return refuse();
-  auto brain = headless::connect_local_mux(instance);
+  auto brain = reach_brain(instance);
   if (!brain) return say(missing);
   TRY(say(ready));
   relay(std::move(socket_), brain->socket, visitor_.news, house_.last_input);

@@ -11,6 +11,7 @@
 #include "platform/os/child.h"
 #include "platform/os/path.h"
 #include "platform/os/program.h"
+#include "platform/os/wait.h"
 
 namespace gateway {
 
@@ -44,11 +45,14 @@ Result<> start_mux(const std::string& instance) {
   const std::string self = TRY(platform::program_path());
   const std::string program = platform::join_path(*platform::parent_path(self), "ondrel-mux");
   end_other_mux(instance, program);
-  platform::Child mux =
-      TRY(platform::start_child({.program = program,
-                                 .arguments = {"--instance", instance, "--background"},
-                                 .error = platform::Stream::Inherited}));
-  if (TRY(mux.wait()) == 0) return {};
+  auto mux = platform::start_child({.program = program,
+                                    .arguments = {"--instance", instance, "--background"},
+                                    .error = platform::Stream::Inherited});
+  if (!mux) return base::explain(program, mux.error());
+  constexpr std::chrono::seconds patience{10};  // as clients have
+  TRY(wait_for(TRY(mux->end_signal()), platform::Want::Read,
+               base::Instant::clock::now() + patience));
+  if (TRY(mux->exit_code()) == 0) return {};
   return base::fail(base::ErrorKind::Other, "the mux doesn't start");
 }
 
