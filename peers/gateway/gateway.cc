@@ -26,7 +26,7 @@ constexpr uint64_t invitation_seconds = 600;
 Result<platform::TlsIdentity> open_identity(const std::string& path) {
   auto pem = platform::read_file(path);
   if (pem) return platform::TlsIdentity{*std::move(pem)};
-  if (pem.error().kind != base::ErrorKind::NotFound) return std::unexpected(std::move(pem).error());
+  if (pem.error().kind != base::ErrorKind::NotFound) return base::explain(path, pem.error());
   auto identity = TRY(platform::create_tls_identity());
   TRY(platform::write_atomic(path, identity.pem));
   return identity;
@@ -118,15 +118,18 @@ Gateway::Gateway(std::unique_ptr<State> state) : state_(std::move(state)) {}
 Gateway::~Gateway() = default;
 
 Result<std::unique_ptr<Gateway>> Gateway::start(Options options) {
-  TRY(platform::create_folders(options.folder));
-  auto identity = TRY(open_identity(options.folder + "/identity.pem"));
-  std::string fingerprint = TRY(platform::certificate_fingerprint(identity.pem));
-  GuestBook guests = TRY(GuestBook::open(options.folder));
-  headless::owner::ServerPrefs prefs = TRY(read_server_prefs(options));
+  // First: whoever waits for the port tries again and again.
   auto listener = TRY(platform::network().listen({.ip = {127, 0, 0, 1}, .port = options.port}));
+  TRY(platform::create_folders(options.folder));
+  const std::string identity_path = options.folder + "/identity.pem";
+  auto identity = TRY(open_identity(identity_path));
+  auto fingerprint = platform::certificate_fingerprint(identity.pem);
+  if (!fingerprint) return base::explain(identity_path, fingerprint.error());
+  GuestBook guests = TRY(GuestBook::open(options.folder));
+  headless::owner::ServerPrefs prefs = read_server_prefs(options);
   auto state = std::make_unique<State>(std::move(options), std::move(identity), std::move(guests),
                                        std::move(prefs), std::move(listener), TRY(Wake::create()));
-  state->fingerprint = std::move(fingerprint);
+  state->fingerprint = *std::move(fingerprint);
   state->desk.emplace(
       TRY(OwnerDesk::open(state->house, TRY(state->listener.address()).port, state->fingerprint)));
   state->thread = TRY(base::Thread::start("gateway", [&state = *state] { state.run(); }));

@@ -4,6 +4,7 @@
 
 #include "base/sha256.h"
 #include "peers/gateway/house.h"
+#include "peers/gateway/kept_file.h"
 #include "platform/os/atomic_write.h"
 #include "platform/os/disk.h"
 #include "platform/os/random.h"
@@ -30,15 +31,6 @@ bool has_ended(const IssuedInvitation& invitation) {
   return invitation.end <= unix_seconds();
 }
 
-/// Empty where there is no file.
-template <class T>
-Result<std::vector<T>> read_list(const std::string& path) {
-  auto text = platform::read_file(path);
-  if (text) return json::from_text<std::vector<T>>(*text);
-  if (text.error().kind == base::ErrorKind::NotFound) return std::vector<T>();
-  return std::unexpected(std::move(text).error());
-}
-
 Result<> write_list(const std::string& folder, const char* file, const auto& list) {
   TRY(platform::write_atomic(folder + file, json::to_text(list)));
   // Until the folder is on the disk, too, a power cut can bring the old file back.
@@ -53,8 +45,15 @@ bool Guest::has_expired() const {
 
 Result<GuestBook> GuestBook::open(std::string folder) {
   GuestBook book(std::move(folder));
-  book.guests_ = TRY(read_list<Guest>(book.folder_ + devices_file));
-  book.invitations_ = TRY(read_list<IssuedInvitation>(book.folder_ + invitations_file));
+  auto guests = read_kept<std::vector<Guest>>(book.folder_ + devices_file, Guest());
+  if (!guests) {
+    return base::refuse(guests.error().text +
+                        "; it has the keys of all devices: repair it, or delete it and invite them "
+                        "again");
+  }
+  book.guests_ = *std::move(guests);
+  book.invitations_ = read_or_begin_anew<std::vector<IssuedInvitation>>(
+      book.folder_ + invitations_file, IssuedInvitation());
   return book;
 }
 
@@ -166,8 +165,7 @@ const json::Record& describe(json::For<IssuedInvitation>) {
       json::required<&IssuedInvitation::is_spent>("spent"),
       json::required<&IssuedInvitation::token_digest>("token_digest"),
   };
-  // A newer gateway may have written more, before its update was taken back.
-  static constexpr json::Record record{"struct IssuedInvitation", json::Unknown::Ignored, fields};
+  static constexpr json::Record record{"struct IssuedInvitation", json::Unknown::Refused, fields};
   return record;
 }
 

@@ -7,9 +7,9 @@
 #include "headless/records/invitation.h"
 #include "headless/records/owner_request.h"
 #include "headless/records/setting_group.h"
+#include "peers/gateway/kept_file.h"
 #include "peers/server/version.h"
 #include "platform/os/atomic_write.h"
-#include "platform/os/disk.h"
 #include "platform/os/environment.h"
 #include "platform/os/random.h"
 
@@ -41,14 +41,14 @@ std::string settings_path(const Options& options) {
   return options.folder + "/owner.json";
 }
 
-/// What the file has. Those of older gateways have more, for which there is no use.
+/// What the file has.
 struct OwnerSettings {
   owner::ServerPrefs prefs;
 };
 
 const json::Record& describe(json::For<OwnerSettings>) {
   static constexpr json::Field fields[] = {json::required<&OwnerSettings::prefs>("prefs")};
-  static constexpr json::Record record{"struct OwnerSettings", json::Unknown::Ignored, fields};
+  static constexpr json::Record record{"struct OwnerSettings", json::Unknown::Refused, fields};
   return record;
 }
 
@@ -92,11 +92,8 @@ std::vector<owner::Setting> list_settings(const owner::ServerPrefs& prefs, uint1
 
 }  // namespace
 
-Result<owner::ServerPrefs> read_server_prefs(const Options& options) {
-  auto text = platform::read_file(settings_path(options));
-  if (text) return TRY(json::from_text<OwnerSettings>(*text)).prefs;
-  if (text.error().kind == base::ErrorKind::NotFound) return owner::ServerPrefs();
-  return std::unexpected(std::move(text).error());
+owner::ServerPrefs read_server_prefs(const Options& options) {
+  return read_or_begin_anew<OwnerSettings>(settings_path(options), OwnerSettings()).prefs;
 }
 
 Result<OwnerDesk> OwnerDesk::open(House& house, uint16_t port, std::string fingerprint) {

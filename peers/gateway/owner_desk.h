@@ -11,7 +11,7 @@
 namespace gateway {
 
 /// As they were kept, or those of a new gateway.
-base::Result<headless::owner::ServerPrefs> read_server_prefs(const Options& options);
+headless::owner::ServerPrefs read_server_prefs(const Options& options);
 
 /// Any thread may ask.
 class OwnerDesk {

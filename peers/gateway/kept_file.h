@@ -1,0 +1,38 @@
+// The files in which a gateway keeps what outlives it. When an update is taken back, the older
+// gateway finds what the newer one has written: it reads what it knows and passes over the rest.
+#pragma once
+#include <fmt/format.h>
+
+#include <cstdio>
+#include <string>
+
+#include "base/json/record.h"
+#include "base/result.h"
+
+namespace gateway {
+
+/// The file's content without what the sample doesn't have. Each element of a list is like it.
+base::Result<json::Value> read_known(const std::string& path, const json::Value& sample);
+
+/// A new T where there is no file. The error names the file.
+template <class T>
+base::Result<T> read_kept(const std::string& path, const auto& sample) {
+  auto read = [&] -> base::Result<T> {
+    return json::from_value<T>(TRY(read_known(path, json::to_value(sample))));
+  };
+  auto kept = read();
+  if (kept) return kept;
+  if (kept.error().kind == base::ErrorKind::NotFound) return T();
+  return base::explain(path, kept.error());
+}
+
+/// For what a gateway can do without: nobody could come in if it didn't start.
+template <class T>
+T read_or_begin_anew(const std::string& path, const auto& sample) {
+  auto kept = read_kept<T>(path, sample);
+  if (kept) return *std::move(kept);
+  fmt::print(stderr, "ondrel-gateway: {}; it is begun anew\n", kept.error().text);
+  return T();
+}
+
+}  // namespace gateway
