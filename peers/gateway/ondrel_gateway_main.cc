@@ -31,7 +31,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <csignal>
+#include <cstdlib>
 #include <iostream>
 #include <iterator>
 #include <optional>
@@ -171,6 +173,20 @@ int ask_as_owner() {
   return 0;
 }
 
+/// Anybody on this machine can have the port while the service is started again, and systemd would
+/// give up after five tries, all in the first second. So it waits, unless SIGTERM ends it.
+base::Result<std::unique_ptr<Gateway>> start_service(const gateway::Options& options,
+                                                     const sigset_t& sigterm) {
+  constexpr timespec pause{.tv_sec = 0, .tv_nsec = 200'000'000};
+  for (bool is_first = true;; is_first = false) {
+    auto gateway = Gateway::start(options);
+    if (gateway || gateway.error().number != EADDRINUSE) return gateway;
+    if (is_first)
+      fmt::print(stderr, "ondrel-gateway: port {} is taken; waiting for it\n", options.port);
+    if (sigtimedwait(&sigterm, nullptr, &pause) == SIGTERM) std::exit(0);
+  }
+}
+
 void invite(Gateway& gateway, Invitation kind) {
   auto reply = gateway.invite(kind);
   tell("{}", reply ? *reply : reply.error().text);
@@ -232,9 +248,9 @@ int main(int argc, char** argv) {
     tell("{} ({}, {}) asks to be let in: allow or refuse?", device.id, device.name,
          device.platform);
   };
-  auto gateway = Gateway::start(options);
+  auto gateway = arguments->is_service ? start_service(options, end) : Gateway::start(options);
   if (!gateway) {
-    fmt::print(stderr, "ondrel-gateway: {}\n", gateway.error().text);
+    complain(gateway.error());
     return 1;
   }
   tell("the gateway listens at {}, its certificate is {}", (*gateway)->address().text(),

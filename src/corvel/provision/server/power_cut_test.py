@@ -3,7 +3,7 @@
 # recovery, and looks at what the next start finds. The pieces run here as they are; only the service
 # manager and the way to the home folder, which has to be safe from "/" on, are this test's own. A server
 # that is updated has what is in installed/.
-import errno, hashlib, json, os, shutil, tempfile, types, unittest
+import errno, hashlib, json, os, shutil, socket, tempfile, types, unittest
 from unittest import mock
 
 HERE = os.path.dirname(os.path.abspath(__file__))
@@ -378,9 +378,8 @@ class Updates(PowerCut):
                 return {}
 
             def ready(self, version, previous):
-                if test.kills:
-                    test.kills -= 1
-                    raise ConnectionResetError
+                if test.hitches:
+                    raise test.hitches.pop()
                 program["verified_pair"](self)
                 is_right = VERSIONS[test.selected()] == version and test.running() == test.selected()
                 program["check"](is_right, "not healthy")
@@ -418,7 +417,7 @@ class Updates(PowerCut):
 
     def nothing_goes_wrong(self):
         self.has_right_key, self.quiet_time, self.broken, self.room = True, 600, (), 1 << 30
-        self.kills = 0  # of a gateway that works
+        self.hitches = []  # of a gateway that works
 
     def start_gateway(self):
         is_broken = self.selected() in getattr(self, "broken", ())
@@ -463,10 +462,13 @@ class Updates(PowerCut):
                         self.assertEqual(self.state(), expected)
                         self.assertEqual(self.running(), self.selected())
 
-    def test_does_not_blame_a_release_whose_gateway_was_killed_once(self):
-        self.kills = 1
-        self.assertEqual(attempt(self.update()), PASSED)
-        self.assertEqual(self.state(), ("0.6.1", "mux-deferred", "", []))
+    def test_does_not_blame_a_release_whose_gateway_was_killed_once_or_is_busy(self):
+        for hitches in ([ConnectionResetError], [socket.timeout] * 3):
+            with self.subTest(hitches=hitches):
+                self.restore()
+                self.hitches = list(hitches)
+                self.assertEqual(attempt(self.update()), PASSED)
+                self.assertEqual(self.state(), ("0.6.1", "mux-deferred", "", []))
 
     def test_a_full_disk_leaves_a_gateway_or_somebody_who_brings_it_back(self):
         cases = [((), ("0.6.1", "mux-deferred", "", [])), ((NEW,), ("0.6.0", "rolled-back", "0.6.1", []))]
