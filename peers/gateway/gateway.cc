@@ -68,16 +68,16 @@ Gateway::State::~State() {
 
 void Gateway::State::run() {
   constexpr std::chrono::seconds between_looks{1};  // for devices whose time is over
+  base::Instant next_look;
   while (true) {
-    auto waited = wait_for(listener.descriptor(), platform::Want::Read,
-                           base::Instant::clock::now() + between_looks, &stop);
-    if (waited == platform::Waited::TimedOut) {
+    auto waited = wait_for(listener.descriptor(), platform::Want::Read, next_look, &stop);
+    if (const auto now = base::Instant::clock::now(); now >= next_look) {
       end_expired();
-    } else if (waited != platform::Waited::Ready) {
-      return;
-    } else if (auto socket = listener.accept()) {
-      receive(*std::move(socket));
+      next_look = now + between_looks;
     }
+    if (waited == platform::Waited::TimedOut) continue;
+    if (waited != platform::Waited::Ready) return;
+    if (auto socket = listener.accept()) receive(*std::move(socket));
   }
 }
 
@@ -93,7 +93,7 @@ void Gateway::State::receive(platform::Socket socket) {
   if (!news) return;
   auto visitor = std::make_shared<Visitor>(*std::move(news));
   std::unique_lock held(house.lock);
-  house.visitors.push_back(visitor);
+  house.receive(visitor);
   held.unlock();
   auto serve = [this, visitor, socket = std::move(socket)]() mutable {
     serve_visitor(house, *visitor, std::move(socket));

@@ -1,12 +1,23 @@
 #include "peers/gateway/house.h"
 
+#include <algorithm>
 #include <chrono>
+#include <ranges>
 
 namespace gateway {
 
 uint64_t unix_seconds() {
   auto now = std::chrono::system_clock::now().time_since_epoch();
   return static_cast<uint64_t>(std::chrono::duration_cast<std::chrono::seconds>(now).count());
+}
+
+void House::receive(std::shared_ptr<Visitor> visitor) {
+  constexpr ptrdiff_t most_strangers = 250;
+  auto strangers = std::views::filter(visitors, [](const auto& other) {
+    return other->device_id.empty() && !other->asks && !other->must_go;
+  });
+  if (std::ranges::distance(strangers) >= most_strangers) send_away(*strangers.front());
+  visitors.push_back(std::move(visitor));
 }
 
 base::Result<> House::decide(Visitor& visitor, bool is_allowed, bool is_full, bool may_read) {

@@ -28,7 +28,7 @@ struct Visitor {
   bool must_go = false;
   /// Where it comes from. Only its own thread reads it.
   std::string address;
-  /// The device that it is, once it has shown a key.
+  /// The device that it is, once it has shown a key. Until then it is a stranger.
   std::string device_id;
   /// Names it on the image channel.
   std::string image_grant;
@@ -36,7 +36,7 @@ struct Visitor {
   struct Request {
     AskedDevice device;
     std::string invitation;
-    /// What the owner has to answer; empty where somebody just decides.
+    /// The owner's answer has to name it. Empty where an order ("allow") is the answer.
     std::string nonce;
     uint64_t number = 0;
   };
@@ -74,6 +74,7 @@ struct House {
   // Under the lock.
 
   GuestBook guests;
+  /// Who came first stands first.
   std::list<std::shared_ptr<Visitor>> visitors;
   /// Kept in a file, as the devices are.
   headless::owner::ServerPrefs prefs;
@@ -81,6 +82,9 @@ struct House {
   uint64_t revision = 1;
   uint64_t last_request = 0;
 
+  /// Anybody on this machine can come, so the stranger who has been here for longest makes way
+  /// where there are too many. Those who wait for the owner's answer stay.
+  void receive(std::shared_ptr<Visitor> visitor);
   /// Gives a visitor that asks its key, or refuses it.
   base::Result<> decide(Visitor& visitor, bool is_allowed, bool is_full, bool may_read);
   /// Ends the connections of a device. Where it still has a key it may come back.

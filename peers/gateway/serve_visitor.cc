@@ -28,6 +28,13 @@ constexpr std::chrono::seconds greeting_time{10};
 /// Longer than clients wait, which then say so by themselves.
 constexpr std::chrono::seconds admission_time{200};
 constexpr size_t catalog_piece = 64 << 10;
+/// Of a message, until somebody has shown a key and afterwards. As a value it takes fifty times as
+/// much memory.
+constexpr size_t longest_greeting = 16 << 10;
+constexpr size_t longest_message = 1 << 20;
+/// Of one invitation, which lets one device in. The owner is told of them all at once.
+constexpr ptrdiff_t most_waiting = 10;
+constexpr size_t longest_name = 256;
 /// A large display's, even where it compresses badly.
 constexpr size_t largest_image = 64 << 20;
 
@@ -39,7 +46,9 @@ std::unexpected<base::Error> hang_up() {
 class Conversation {
  public:
   Conversation(House& house, Visitor& visitor, WebSocket socket)
-      : house_(house), visitor_(visitor), socket_(std::move(socket)) {}
+      : house_(house), visitor_(visitor), socket_(std::move(socket)) {
+    socket_.limit_messages(longest_greeting);
+  }
 
   // One for each protocol.
   Result<> serve_link();
@@ -54,8 +63,10 @@ class Conversation {
   Result<> say(const json::Value& message);
   Result<> refuse();
 
-  /// Is it a device with a key? From now on it can be cut off.
+  /// Is it a device with a key?
   bool recognise(const std::string& key);
+  /// It is no stranger any more, and can be cut off. With the house's lock.
+  void let_in(const std::string& device_id);
   /// Gives the new device's key.
   Result<std::string> admit(const std::string& token, const AskedDevice& device);
   Result<std::string> await_verdict(Visitor::Request request, json::Object pending);
@@ -92,10 +103,14 @@ Result<> Conversation::refuse() {
 
 bool Conversation::recognise(const std::string& key) {
   std::lock_guard held(house_.lock);
-  Guest* guest = house_.guests.find_by_key(key);
-  if (!guest) return false;
-  visitor_.device_id = guest->info.device.id;
-  return true;
+  const Guest* guest = house_.guests.find_by_key(key);
+  if (guest) let_in(guest->info.device.id);
+  return guest;
+}
+
+void Conversation::let_in(const std::string& device_id) {
+  visitor_.device_id = device_id;
+  socket_.limit_messages(longest_message);
 }
 
 Result<std::string> Conversation::admit(const std::string& token, const AskedDevice& device) {
@@ -104,8 +119,12 @@ Result<std::string> Conversation::admit(const std::string& token, const AskedDev
   bool is_for_device =
       invitation && (invitation->device_id.empty() || invitation->device_id == device.id);
   bool is_owners = is_for_device && invitation->kind == Invitation::Owner;
+  const auto waiting = std::ranges::count_if(house_.visitors, [&](const auto& other) {
+    return other->asks && other->asks->invitation == token;
+  });
   held.unlock();
-  if (!is_for_device) TRY(refuse());
+  const size_t longest = std::max({device.id.size(), device.name.size(), device.platform.size()});
+  if (!is_for_device || longest > longest_name || waiting >= most_waiting) TRY(refuse());
   Visitor::Request request{.device = device, .invitation = token};
   json::Object pending{{"t", "pending"}};
   if (is_owners) {
@@ -136,7 +155,7 @@ Result<std::string> Conversation::await_verdict(Visitor::Request request, json::
     held.unlock();
     TRY(refuse());
   }
-  visitor_.device_id = device.id;
+  let_in(device.id);
   return visitor_.verdict->key;
 }
 
