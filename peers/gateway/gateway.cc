@@ -181,11 +181,10 @@ std::optional<AskedDevice> Gateway::answer(Answer answer, std::chrono::milliseco
   return decided ? std::optional((*found)->asks->device) : std::nullopt;
 }
 
-bool Gateway::revoke(std::string_view device_id) {
+Result<bool> Gateway::revoke(std::string_view device_id) {
   House& house = state_->house;
   std::lock_guard held(house.lock);
-  auto removed = house.guests.remove(device_id);
-  if (!removed || !*removed) return false;
+  if (!TRY(house.guests.remove(device_id))) return false;
   ++house.revision;
   house.cut_off(device_id);
   return true;

@@ -81,7 +81,7 @@ class Gateway {
   /// gives none when nobody comes in time.
   std::optional<AskedDevice> answer(Answer answer, std::chrono::milliseconds patience = {});
   /// Cuts a device off and forgets its key; false where none has this id.
-  bool revoke(std::string_view device_id);
+  base::Result<bool> revoke(std::string_view device_id);
   /// When somebody has last typed or asked for something; at first the gateway's start.
   base::Instant last_input() const;
 

@@ -78,10 +78,10 @@ TEST_F(GatewayTest, ADeviceIsLetInOnceAndComesBackWithItsKey) {
   device.access.token = key;
   start();
   EXPECT_EQ(instance_behind(device.link()), "one") << "after a restart";
-  EXPECT_FALSE(gateway->revoke("desktop"));
+  EXPECT_EQ(gateway->revoke("desktop"), false);
   auto live = device.link();
   ASSERT_TRUE(live);
-  EXPECT_TRUE(gateway->revoke("laptop"));
+  EXPECT_EQ(gateway->revoke("laptop"), true);
   std::array<char, 4096> buffer;
   while (live->transport->read(buffer)) continue;
   EXPECT_EQ(device.link().error().text, "Corvel gateway refused access");

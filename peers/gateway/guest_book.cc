@@ -57,10 +57,6 @@ Result<GuestBook> GuestBook::open(std::string folder) {
   return book;
 }
 
-Result<> GuestBook::save() const {
-  return write_list(folder_, devices_file, guests_);
-}
-
 Result<std::string> GuestBook::invite(IssuedInvitation invitation) {
   std::string token = TRY(platform::random_hex(key_bytes));
   invitation.token_digest = base::sha256_hex(token);
@@ -104,20 +100,19 @@ Result<> GuestBook::replace_invitations(std::vector<IssuedInvitation> invitation
   return {};
 }
 
-Guest* GuestBook::find(std::string_view device_id) {
+const Guest* GuestBook::find(std::string_view device_id) const {
   auto found = std::ranges::find(guests_, device_id, id_of);
   return found == guests_.end() ? nullptr : &*found;
 }
 
-Guest* GuestBook::find_by_key(std::string_view key) {
+const Guest* GuestBook::find_by_key(std::string_view key) const {
   auto found = std::ranges::find(guests_, base::sha256_hex(key), &Guest::key_digest);
   return found == guests_.end() || found->has_expired() ? nullptr : &*found;
 }
 
 Result<std::string> GuestBook::issue_key(const AskedDevice& device, bool is_full, bool may_read) {
   std::string key = TRY(platform::random_hex(key_bytes));
-  std::erase_if(guests_, [&](const Guest& guest) { return id_of(guest) == device.id; });
-  Guest& guest = guests_.emplace_back();
+  Guest guest;
   guest.key_digest = base::sha256_hex(key);
   guest.info.platform = device.platform;
   guest.info.device = {.id = device.id,
@@ -125,26 +120,52 @@ Result<std::string> GuestBook::issue_key(const AskedDevice& device, bool is_full
                        .corvel = true,
                        .rights = is_full ? "full" : "view",
                        .files = may_read ? "read" : "none"};
-  TRY(keep(guest));
+  TRY(keep(std::move(guest)));
   return key;
 }
 
-Result<> GuestBook::keep(Guest& guest) {
+Result<> GuestBook::keep(Guest guest) {
   guest.info.device.guard = TRY(platform::random_hex(8));
-  return save();
+  return put(std::move(guest));
+}
+
+Result<> GuestBook::note_visit(std::string_view device_id, const std::string& address) {
+  const Guest* known = find(device_id);
+  if (!known) return {};
+  Guest guest = *known;
+  headless::owner::DeviceInfo& info = guest.info;
+  info.last = unix_seconds();
+  if (info.first == 0) info.first = info.last;
+  ++info.count;
+  info.address = address;
+  return put(std::move(guest));
+}
+
+Result<> GuestBook::put(Guest guest) {
+  auto guests = guests_;
+  auto found = std::ranges::find(guests, id_of(guest), id_of);
+  if (found == guests.end()) found = guests.emplace(found);
+  *found = std::move(guest);
+  return replace_guests(std::move(guests));
 }
 
 Result<bool> GuestBook::remove(std::string_view device_id) {
-  if (std::erase_if(guests_, [&](const Guest& guest) { return id_of(guest) == device_id; }) == 0)
+  auto others = guests_;
+  if (std::erase_if(others, [&](const Guest& guest) { return id_of(guest) == device_id; }) == 0)
     return false;
-  TRY(save());
+  TRY(replace_guests(std::move(others)));
   return true;
 }
 
 Result<> GuestBook::clear() {
   TRY(replace_invitations({}));
-  guests_.clear();
-  return save();
+  return replace_guests({});
+}
+
+Result<> GuestBook::replace_guests(std::vector<Guest> guests) {
+  TRY(write_list(folder_, devices_file, guests));
+  guests_ = std::move(guests);
+  return {};
 }
 
 const json::Record& describe(json::For<Guest>) {

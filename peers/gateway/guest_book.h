@@ -49,15 +49,16 @@ class GuestBook {
   base::Result<> close_public_invitation();
 
   const std::vector<Guest>& guests() const { return guests_; }
-  Guest* find(std::string_view device_id);
+  const Guest* find(std::string_view device_id) const;
   /// The device that has this key, unless its time is over.
-  Guest* find_by_key(std::string_view key);
+  const Guest* find_by_key(std::string_view key) const;
 
   /// A new key for the device, in place of the one that it had.
   base::Result<std::string> issue_key(const AskedDevice& device, bool is_full, bool may_read);
   /// Keeps what was changed about a guest. What the owner has seen of it is then out of date.
-  base::Result<> keep(Guest& guest);
-  base::Result<> save() const;
+  base::Result<> keep(Guest guest);
+  /// The guest has come, from this address.
+  base::Result<> note_visit(std::string_view device_id, const std::string& address);
   /// False where there is none with this id.
   base::Result<bool> remove(std::string_view device_id);
   /// Nobody may come in any more.
@@ -65,7 +66,10 @@ class GuestBook {
 
  private:
   explicit GuestBook(std::string folder) : folder_(std::move(folder)) {}
-  /// In place of those that there were. They stay where this fails.
+  /// In place of the one with its id, if there is one.
+  base::Result<> put(Guest guest);
+  // In place of those that there were. They stay where this fails.
+  base::Result<> replace_guests(std::vector<Guest> guests);
   base::Result<> replace_invitations(std::vector<IssuedInvitation> invitations);
 
   std::string folder_;

@@ -207,7 +207,9 @@ void obey(Gateway& gateway, std::string_view order) {
   if (!order.starts_with(revoke))
     return tell("orders are: invite, invite owner, allow, refuse, revoke ID");
   std::string_view id = order.substr(revoke.size());
-  tell("{} {}", id, gateway.revoke(id) ? "was cut off" : "has no key");
+  auto revoked = gateway.revoke(id);
+  if (!revoked) return complain(revoked.error());
+  tell("{} {}", id, *revoked ? "was cut off" : "has no key");
 }
 
 }  // namespace

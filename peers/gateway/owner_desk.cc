@@ -75,18 +75,18 @@ owner::Ask ask_of(const Visitor& visitor) {
 std::vector<owner::Setting> list_settings(const owner::ServerPrefs& prefs, uint16_t port) {
   const std::string once = "Разовое действие: ";
   return {
-      {"Адрес приглашения", prefs.invite_host, "owner.json",
-       "Применение в указанной форме без перезапуска"},
+      {"Адрес приглашения", prefs.invite_host.empty() ? "не задан" : prefs.invite_host,
+       "owner.json", "Применение в указанной форме без перезапуска"},
       {"--port", std::to_string(port), "команда запуска",
        "Параметр запуска, не живая запись: за запуск отвечает владелец установки"},
-      {"Новое устройство", "", "", once + "Headless → Сопряжение и устройства"},
-      {"Доступ этой Corvel", "", "", once + "профиль SSH владельца → подключить эту Corvel"},
+      {"Новое устройство", "—", "—", once + "Headless → Сопряжение и устройства"},
+      {"Доступ этой Corvel", "—", "—", once + "профиль SSH владельца → подключить эту Corvel"},
       {"Проверка обновлений", platform::environment_variable("ONDREL_UPDATE_MODE").value_or("off"),
        "ONDREL_UPDATE_MODE",
        "Только проверенная операция по SSH: профиль SSH владельца → Служба, доставка и обновления"},
       {"Закрытая идентичность TLS", "identity.pem", "каталог шлюза",
        "Защищено: редактора или записи из Corvel нет"},
-      {"Открытые панели", "", "mux", "Сессии → выбранная машина"},
+      {"Открытые панели", "—", "mux", "Сессии → выбранная машина"},
   };
 }
 
@@ -143,24 +143,24 @@ class OwnerDesk::Work {
   }
   Outcome operator()(const access::Expiry& asked) {
     if (asked.seconds) return change(asked.device, {.expiry = asked.seconds});
-    Guest* guest = find(asked.device);
+    auto guest = find(asked.device);
     if (!guest) return std::nullopt;
     guest->info.expires.reset();
-    return keep(*guest);
+    return keep(*std::move(guest));
   }
   Outcome operator()(const access::Letters& asked) {
     return change(asked.device, {.letters = asked.on});
   }
   Outcome operator()(const access::Own& asked) { return change(asked.device, {.own = asked.on}); }
   Outcome operator()(const access::Rekey& asked) {
-    Guest* guest = find(asked.device);
+    auto guest = find(asked.device);
     if (!guest) return std::nullopt;
     // The device stays in the list, but nothing opens the door to it until it is invited again.
     guest->key_digest.clear();
     guest->info.expires = unix_seconds();
     guest->info.device.files = "none";
     house_.cut_off(asked.device.id);
-    return keep(*guest);
+    return keep(*std::move(guest));
   }
   Outcome operator()(const access::Revoke& asked) {
     if (!find(asked.device) || !house_.guests.remove(asked.device.id)) return std::nullopt;
@@ -215,14 +215,16 @@ class OwnerDesk::Work {
   }
 
   /// The device, if it is as the owner has seen it.
-  Guest* find(const owner::Device& device) {
-    Guest* guest = house_.guests.find(device.id);
-    return guest && guest->info.device == device ? guest : nullptr;
+  std::optional<Guest> find(const owner::Device& device) {
+    const Guest* guest = house_.guests.find(device.id);
+    return guest && guest->info.device == device ? std::optional(*guest) : std::nullopt;
   }
-  Outcome keep(Guest& guest) { return house_.guests.keep(guest) ? changed() : std::nullopt; }
+  Outcome keep(Guest guest) {
+    return house_.guests.keep(std::move(guest)) ? changed() : std::nullopt;
+  }
   /// All that is set in the patch.
   Outcome change(const owner::Device& device, const owner::DevicePatch& changes) {
-    Guest* guest = find(device);
+    auto guest = find(device);
     if (!guest) return std::nullopt;
     owner::DeviceInfo& info = guest->info;
     if (changes.rights) info.device.rights = *changes.rights ? "full" : "view";
@@ -232,7 +234,7 @@ class OwnerDesk::Work {
     if (changes.own) info.own = *changes.own;
     // It comes back with what it may do now.
     if (changes.rights || changes.files) house_.cut_off(device.id);
-    return keep(*guest);
+    return keep(*std::move(guest));
   }
 
   bool is_current(const std::string& generation) const {

@@ -4,10 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <functional>
 #include <future>
 #include <regex>
+#include <thread>
+#include <vector>
 
 #include "headless/records/invitation.h"
 #include "headless/records/owner_request.h"
@@ -16,6 +19,7 @@
 #include "peers/gateway/testing/running_brain.h"
 #include "peers/gateway/testing/test_device.h"
 #include "platform/os/disk.h"
+#include "platform/os/network.h"
 #include "platform/os/testing/stand_in.h"
 #include "testing/temp_folder.h"
 
@@ -108,6 +112,12 @@ struct OwnerTest : testing::Test {
       return open_gateway_link(device.address, device.access, admission, nullptr);
     });
     while (ask(owner::ReadSnapshot()) && reply.snapshot.server.asks.empty()) continue;
+  }
+  /// Answers the device that waits, and is answered itself.
+  void let_in() {
+    const owner::Ask asked = reply.snapshot.server.asks.at(0);
+    ASSERT_TRUE(ask(owner::Access{owner::access::Decide{asked, true, true, true}}));
+    coming.wait();
   }
   template <class T>
   const T& result() const {
@@ -262,6 +272,130 @@ TEST_F(OwnerTest, WhereverTheDiskFailsNoInvitationIsLeftBesideTheKeyThatItGave) 
   }
 }
 
+TEST_F(OwnerTest, WhatCannotBeWrittenHasNotChangedAndCanBeTriedAgain) {
+  come_with(invite());
+  let_in();
+  using Change = std::function<owner::AccessOp(const owner::Device& device)>;
+  const std::pair<const char*, Change> changes[] = {
+      {"rights",
+       [](auto& device) {
+         return owner::access::Rights{device, false};
+       }},
+      {"a new key", [](auto& device) { return owner::access::Rekey{device}; }},
+      {"revoked", [](auto& device) { return owner::access::Revoke{device}; }},
+  };
+  for (const auto& [name, change] : changes) {
+    SCOPED_TRACE(name);
+    ask(owner::ReadSnapshot());
+    const owner::DeviceInfo before = laptop();
+    const owner::Access asked{change(before.device)};
+    {
+      FaultyDisk disk(0);
+      platform::StandIn<platform::Disk> in_force(disk);
+      EXPECT_FALSE(ask(asked));
+    }
+    ask(owner::ReadSnapshot());
+    ASSERT_EQ(reply.snapshot.devices.size(), 1);
+    EXPECT_EQ(laptop().device, before.device);
+    EXPECT_TRUE(ask(asked));
+  }
+  EXPECT_TRUE(reply.snapshot.devices.empty());
+  EXPECT_EQ(device.link().error().text, "Corvel gateway refused access");
+}
+
+TEST_F(OwnerTest, ADeviceIsCutOffInTimeWhileOthersKeepComing) {
+  RunningBrain brain("main");
+  come_with(invite());
+  let_in();
+  auto link = coming.get();
+  ASSERT_TRUE(link) << link.error().text;
+  std::atomic<bool> is_cut_off = false;
+  auto others = std::async(std::launch::async, [&] {
+    const auto address = gateway->address();
+    for (int i = 0; i < 600 && !is_cut_off; ++i) {
+      (void)platform::network().connect(address, base::Instant::clock::now() + seconds(10));
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    return is_cut_off.load();
+  });
+  ASSERT_TRUE(ask(owner::Access{owner::access::Expiry{laptop().device, 0}}));
+  std::array<char, 4096> buffer;
+  while (link->transport->read(buffer)) continue;
+  is_cut_off = true;
+  EXPECT_TRUE(others.get());
+}
+
+TEST_F(OwnerTest, NobodyWhoWaitsHidesTheOthersFromTheOwner) {
+  const std::string refused = "Corvel gateway refused access";
+  take(invite());
+  TestDevice other = device;
+  other.access.device.name = std::string(257, 'x');
+  EXPECT_EQ(other.link().error().text, refused);
+  other.access.device.name = std::string(1 << 16, 'x');
+  EXPECT_NE(other.link().error().text, refused) << "nobody reads so much of a stranger";
+
+  const platform::Wake go = platform::Wake::create().value();
+  std::vector<std::future<std::string>> waiting;
+  for (size_t count = 1; count <= 10; ++count) {
+    waiting.push_back(std::async(std::launch::async, [&] {
+      const headless::GatewayAdmission admission{
+          .pending = [] {}, .save_key = [](const std::string&) { return base::Result<>(); }};
+      return open_gateway_link(device.address, device.access, admission, &go).error().text;
+    }));
+    while (ask(owner::ReadSnapshot()) && reply.snapshot.server.asks.size() < count) continue;
+  }
+  EXPECT_EQ(device.link().error().text, refused);
+  go.set();
+}
+
+TEST_F(OwnerTest, AnOlderGatewayPassesOverWhatANewerOneHasWritten) {
+  come_with(invite());
+  let_in();
+  ASSERT_TRUE(ask(owner::Access{owner::access::Expiry{laptop().device, 3600}}));
+  ASSERT_TRUE(ask(owner::SetServerPrefs{{.invite_host = "headless.test"}}));
+  invite();
+  const owner::SnapshotV3 before = reply.snapshot;
+  ASSERT_TRUE(before.devices.at(0).expires);
+  gateway.reset();
+  for (const char* name : {"devices.json", "invitations.json", "owner.json"}) {
+    const std::string file = home / "gateway/" + name;
+    const std::regex begin(R"(\{)");
+    testing::write_file(
+        file, std::regex_replace(testing::read_file(file), begin, R"({"newer":[{"more":1}],)"));
+  }
+  start();
+  EXPECT_EQ(laptop().device, before.devices.at(0).device);
+  EXPECT_EQ(laptop().expires, before.devices.at(0).expires);
+  EXPECT_EQ(device.link().error().text, "the gateway's mux is unavailable") << "its key is known";
+  EXPECT_EQ(reply.snapshot.pairing.generation, before.pairing.generation);
+  EXPECT_EQ(reply.snapshot.prefs, before.prefs);
+}
+
+TEST_F(OwnerTest, ADamagedFileIsNamed) {
+  come_with(invite());
+  let_in();
+  ASSERT_TRUE(ask(owner::SetServerPrefs{{.invite_host = "headless.test"}}));
+  gateway.reset();
+  const std::string folder = home / "gateway";
+  for (const char* name : {"/invitations.json", "/owner.json"}) {
+    testing::write_file(folder + name, "[{}");
+    ::testing::internal::CaptureStderr();
+    start();
+    EXPECT_TRUE(::testing::internal::GetCapturedStderr().contains(folder + name));
+  }
+  EXPECT_EQ(reply.snapshot.devices.size(), 1);
+  EXPECT_EQ(reply.snapshot.pairing.generation, "none");
+  EXPECT_EQ(reply.snapshot.prefs, owner::ServerPrefs());
+
+  gateway.reset();
+  for (const char* name : {"/devices.json", "/identity.pem"}) {
+    testing::write_file(folder + name, "[{}]");
+    auto started = Gateway::start({.folder = folder});
+    ASSERT_FALSE(started);
+    EXPECT_TRUE(started.error().text.starts_with(folder + name + ": ")) << started.error().text;
+  }
+}
+
 TEST_F(OwnerTest, WhatTheOwnerChangesIsKeptAndHoldsUpdatesOff) {
   const base::Instant before = gateway->last_input();
   ASSERT_TRUE(ask(owner::ReadSnapshot()));
@@ -277,6 +411,8 @@ TEST_F(OwnerTest, WhoAsksForWhatTheServerDoesNotHaveIsToldSo) {
   EXPECT_TRUE(result<owner::Message>().message.contains("не подключается к другим машинам"));
   ASSERT_TRUE(ask(owner::SetCaptions{reply.snapshot.policy, "secret"}));
   EXPECT_EQ(result<owner::Message>().message, reply.snapshot.model_health);
+  for (const owner::SettingV3& setting : reply.snapshot.settings)
+    EXPECT_FALSE(setting.value.empty() || setting.source.empty()) << setting.id;
 }
 
 }  // namespace

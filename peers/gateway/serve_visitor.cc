@@ -161,19 +161,13 @@ Result<std::string> Conversation::await_verdict(Visitor::Request request, json::
 
 void Conversation::note_arrival() {
   std::lock_guard held(house_.lock);
-  Guest* guest = house_.guests.find(visitor_.device_id);
-  if (!guest) return;
-  headless::owner::DeviceInfo& info = guest->info;
-  info.last = unix_seconds();
-  if (info.first == 0) info.first = info.last;
-  ++info.count;
-  info.address = visitor_.address;
-  (void)house_.guests.save();  // where that fails, only this visit is forgotten
+  // Where that fails, only this visit is forgotten.
+  (void)house_.guests.note_visit(visitor_.device_id, visitor_.address);
 }
 
 json::Object Conversation::with_access(json::Object greeting) {
   std::lock_guard held(house_.lock);
-  Guest* guest = house_.guests.find(visitor_.device_id);
+  const Guest* guest = house_.guests.find(visitor_.device_id);
   headless::owner::Device device = guest ? guest->info.device : headless::owner::Device();
   greeting.push_back({"rights", device.rights});
   greeting.push_back({"files", house_.options.allows_files ? device.files : "none"});
