@@ -427,6 +427,13 @@ TEST_F(ServiceTest, InstallsANewerReleaseWhileNobodyTypesAndTheTerminalsLiveOn) 
   host_->run("until grep -q installed " + root + "update-state; do sleep 0.1; done");
 }
 
+TEST_F(ServiceTest, ABrainThatWasKilledIsThereForWhoeverComes) {
+  install();
+  const gateway::TestDevice device = pair();
+  host_->run("pkill -KILL -x ondrel-mux");
+  EXPECT_TRUE(device.link());
+}
+
 TEST_F(ServiceTest, KeepsItsVersionWhereANewerOneIsForgedOrDoesNotWork) {
   install_updates_after(std::chrono::seconds(1));
   install();
