@@ -155,6 +155,7 @@ class Term final : public parvex::Handler {
   void reset_state() override;
 
   void identify_terminal(char intermediate) override;
+  void report_setting(std::string_view name) override;
   void device_status(int kind) override;
   void report_mode(parvex::Mode mode) override;
   void report_private_mode(parvex::PrivateMode mode) override;

@@ -123,6 +123,12 @@ void Term::identify_terminal(char intermediate) {
   }
 }
 
+void Term::report_setting(std::string_view name) {
+  // Programs wait for an answer, and some drop what is typed until it comes.
+  const auto style = name == " q" ? parvex::number_of(shown_cursor_style()) : std::nullopt;
+  listener_->pty_write(style ? fmt::format("\x1bP1$r{} q\x1b\\", *style) : "\x1bP0$r\x1b\\");
+}
+
 void Term::device_status(int kind) {
   log.trace("Reporting device status: {}", kind);
   if (kind == 5) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 #include <span>
 #include <utility>
 
@@ -313,18 +314,10 @@ void ScreenWriter::write_keyboard() {
 }
 
 void ScreenWriter::write_cursor_style() {
-  using parvex::CursorShape;
-  int number = 0;
-  if (auto style = term_.cursor_style()) {
-    switch (style->shape) {
-      case CursorShape::Block: number = 2; break;
-      case CursorShape::Underline: number = 4; break;
-      case CursorShape::Beam: number = 6; break;
-      default: return note(ScreenNote::CursorShape);
-    }
-    if (style->blinking) --number;
-  }
-  put("\x1b[{} q", number);
+  const auto style = term_.cursor_style();
+  const std::optional<int> number = style ? parvex::number_of(*style) : 0;
+  if (!number) return note(ScreenNote::CursorShape);
+  put("\x1b[{} q", *number);
 }
 
 void ScreenWriter::write_tail() {

@@ -52,18 +52,28 @@ void Performer::esc_dispatch(const Sequence& sequence, char final) {
 }
 
 void Performer::hook(const Sequence& sequence, char final) {
-  if (!base::log_enabled(base::LogLevel::Debug)) return;
-  log.debug("[unhandled hook] params={}, ints: {:?}, ignore: {}, action: {:?}",
-            sequence.params.to_string(), sequence.intermediates(), sequence.ignoring, final);
+  state.asked_setting.reset();
+  if (final == 'q' && sequence.intermediates() == "$") {
+    state.asked_setting.emplace();
+  } else if (base::log_enabled(base::LogLevel::Debug)) {
+    log.debug("[unhandled hook] params={}, ints: {:?}, ignore: {}, action: {:?}",
+              sequence.params.to_string(), sequence.intermediates(), sequence.ignoring, final);
+  }
 }
 
 void Performer::put(std::string_view bytes) {
-  if (!base::log_enabled(base::LogLevel::Debug)) return;
-  for (char byte : bytes) log.debug("[unhandled put] byte={:?}", byte);
+  if (state.asked_setting) {
+    constexpr size_t enough = 8;  // names have two characters at most
+    state.asked_setting->append(bytes.substr(0, enough - state.asked_setting->size()));
+  } else if (base::log_enabled(base::LogLevel::Debug)) {
+    for (char byte : bytes) log.debug("[unhandled put] byte={:?}", byte);
+  }
 }
 
 void Performer::unhook() {
-  log.debug("[unhandled unhook]");
+  if (!state.asked_setting) return log.debug("[unhandled unhook]");
+  handler.report_setting(*state.asked_setting);
+  state.asked_setting.reset();
 }
 
 }  // namespace parvex

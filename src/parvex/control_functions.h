@@ -5,7 +5,9 @@
 // colours, links, marked lines, the clipboard. `ondrel_vt/osc_interpreter.h` tells the terminal's
 // owner what it has asked for: notifications, directories, the pointer's shape.
 #pragma once
+#include <optional>
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "parvex/escape_parser.h"
@@ -20,6 +22,8 @@ struct ControlState {
   char32_t last_character = 0;
   /// A shell announced a command, so that an exit code means something.
   bool exit_code_expected = false;
+  /// The setting for which a program asks, while its name comes.
+  std::optional<std::string> asked_setting;
 };
 
 /// The escape parser's consumer.

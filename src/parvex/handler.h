@@ -29,6 +29,18 @@ struct CursorStyle {
   friend bool operator==(const CursorStyle&, const CursorStyle&) = default;
 };
 
+/// As CSI q names it. Shapes that no program can choose have no number.
+constexpr std::optional<int> number_of(CursorStyle style) {
+  int number = 0;
+  switch (style.shape) {
+    case CursorShape::Block: number = 2; break;
+    case CursorShape::Underline: number = 4; break;
+    case CursorShape::Beam: number = 6; break;
+    default: return std::nullopt;
+  }
+  return style.blinking ? number - 1 : number;
+}
+
 /// Modes of CSI h and CSI l; the values are the numbers in the sequence. A number
 /// without a name is passed on as it came.
 enum class Mode : uint16_t { Insert = 4, LineFeedNewLine = 20 };
@@ -196,6 +208,8 @@ class Handler {
   // Questions to the terminal.
   /// `intermediate` is '>' for the secondary attributes, 0 for the primary ones.
   virtual void identify_terminal(char /*intermediate*/) {}
+  /// `name` is the end of the sequence that changes the setting: " q" is the cursor's style.
+  virtual void report_setting(std::string_view /*name*/) {}
   virtual void device_status(int /*kind*/) {}
   virtual void report_mode(Mode) {}
   virtual void report_private_mode(PrivateMode) {}
