@@ -267,6 +267,23 @@ until [ -e "$1" ]; do sleep 0.05 & wait; done)");
   type("\n", "none");
 }
 
+TEST_F(BrainTest, AShellOnAnotherMachineIsToldApart) {
+  // Files that are named there aren't here.
+  testing::write_file(home / "ssh", "#!/bin/sh\necho there; read end");
+  chmod((home / "ssh").c_str(), 0700);
+  Client client;
+  auto shown = client.open(client.create_space());
+  auto is_told = [&](std::string_view member) {
+    return await([&] {
+      return json::write(client.ask("session.subscribe", json::Object{})).contains(member);
+    });
+  };
+  client.type("./ssh\n");
+  EXPECT_TRUE(is_told(R"("host_remote":true)"));
+  client.type("\n");
+  EXPECT_TRUE(is_told(R"("host_remote":false)"));
+}
+
 TEST_F(BrainTest, OnlyWhatAPersonSawIsClosed) {
   Client client;
   json::Value created = client.ask("space.create", json::Object{});

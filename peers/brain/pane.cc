@@ -128,8 +128,9 @@ void Pane::write_input(Instant now) {
 
 void Pane::look_around() {
   next_look_.reset();
-  const auto before = std::tuple(info_.cwd, info_.foreground_cwd, info_.at_prompt,
-                                 info_.terminal_title, info_.program_status);
+  const auto before =
+      std::tuple(info_.cwd, info_.foreground_cwd, info_.at_prompt, info_.host_remote,
+                 info_.terminal_title, info_.program_status);
   Program::Activity activity = program_->activity();
   // Names of folders can be any bytes, and clients are told of them in UTF-8.
   auto known = [](std::string_view text) {
@@ -138,13 +139,14 @@ void Pane::look_around() {
   info_.cwd = known(activity.folder);
   info_.foreground_cwd = known(activity.foreground_folder);
   info_.at_prompt = activity.at_prompt;
+  info_.host_remote = activity.is_remote;
   info_.terminal_title = info_.terminal_title_stripped = known(screen_.window_title());
   info_.program_status = screen_.status();
   // A program that was killed neither works nor waits. How one has ended, people want to know.
   if (activity.reporter_has_left && (is_answered_ || is_busy(info_.program_status)))
     info_.program_status.reset();
-  if (before != std::tie(info_.cwd, info_.foreground_cwd, info_.at_prompt, info_.terminal_title,
-                         info_.program_status)) {
+  if (before != std::tie(info_.cwd, info_.foreground_cwd, info_.at_prompt, info_.host_remote,
+                         info_.terminal_title, info_.program_status)) {
     changed_ = true;
   }
 }
@@ -152,7 +154,7 @@ void Pane::look_around() {
 void Pane::fall_asleep() {
   end("the shell was killed");
   info_.dormant = true;
-  info_.at_prompt = false;
+  info_.at_prompt = info_.host_remote = false;
   info_.program_status.reset();
   next_look_.reset();
   changed_ = true;

@@ -47,6 +47,8 @@ class Program {
     std::string folder;
     std::string foreground_folder;
     bool at_prompt = false;
+    /// What is typed and printed belongs to another machine.
+    bool is_remote = false;
     /// Whoever reported its state last has ended, or was suspended.
     bool reporter_has_left = false;
   };

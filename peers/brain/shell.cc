@@ -55,6 +55,12 @@ pid_t parent_of(pid_t process) {
   return parent;
 }
 
+bool leads_to_another_machine(pid_t process) {
+  constexpr std::string_view names[] = {"ssh\n", "mosh-client\n"};
+  const auto name = platform::read_file(fmt::format("/proc/{}/comm", process));
+  return name && std::ranges::count(names, *name) > 0;
+}
+
 class Shell : public Program {
  public:
   Shell(PseudoTerminal terminal, Descriptor end, std::unique_ptr<ReadAhead> output)
@@ -102,7 +108,11 @@ class Shell : public Program {
     } else if (at_prompt || foreground == starter_) {
       reporter_has_left_ = true;
     }
-    return {folder_of(terminal_.id()), folder_of(foreground), at_prompt, reporter_has_left_};
+    return {.folder = folder_of(terminal_.id()),
+            .foreground_folder = folder_of(foreground),
+            .at_prompt = at_prompt,
+            .is_remote = leads_to_another_machine(foreground),
+            .reporter_has_left = reporter_has_left_};
   }
 
  private:
