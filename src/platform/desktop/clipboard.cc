@@ -48,7 +48,14 @@ const std::vector<std::pair<UINT, std::string>>& offered(Session& session) {
   } else {
     auto types = offered_types(session.patience);
     session.is_owner_silent = !types;
-    if (types) std::ranges::for_each(*types, [&](auto& type) { add(format_of_type(type), type); });
+    if (!types) types.emplace();
+    for (const std::string& type : *types) {
+      const UINT format = format_of_type(type);
+      // Programs on Wayland name "text/plain" first, and that has "\u043f" in place of "п".
+      const std::vector<std::string> best_first = types_of_format(format);
+      const auto best = std::ranges::find_first_of(best_first, *types);
+      add(format, best == best_first.end() ? type : *best);
+    }
   }
   return session.offered.emplace(std::move(formats));
 }

@@ -75,6 +75,13 @@ TEST_F(Clipboard, GivesTextToOtherProgramsAndTakesTheirs) {
   EXPECT_TRUE(wait([&] { return paste(CF_UNICODETEXT) == utf16_bytes("Grüß\uFFFD"); }));
 }
 
+TEST_F(Clipboard, TakesTheBestOfSeveralTexts) {
+  const DWORD before = GetClipboardSequenceNumber();
+  robot::ClipboardOwner other({{"text/plain", R"(\u043f)"}, {"STRING", "?"}, {"UTF8_STRING", "п"}});
+  ASSERT_TRUE(wait([&] { return GetClipboardSequenceNumber() != before; }));
+  EXPECT_EQ(paste(CF_UNICODETEXT), utf16_bytes("п"));
+}
+
 TEST_F(Clipboard, HasWhatWasCopiedRightAfterAnotherProgramsCopy) {
   OwnConnection other;
   XWindow owner = XCreateSimpleWindow(other, DefaultRootWindow(+other), 0, 0, 1, 1, 0, 0, 0);

@@ -11,7 +11,7 @@ namespace platform {
 
 /// 0 for what has no place on the clipboard.
 UINT format_of_type(std::string_view type);
-/// The names to offer a format under; the first is the one to ask for.
+/// The names to offer a format under, the best one to ask for first.
 std::vector<std::string> types_of_format(UINT format);
 
 // Between the memory of a format and the bytes that other programs exchange.
