@@ -112,7 +112,9 @@ void handle(XEvent& event, Batch& batch) {
     case KeyRelease:
       if (!give_to_input_method(event.xkey)) key_event(event.xkey);
       break;
-    case KeymapNotify: keys_held(event.xkeymap.key_vector); break;
+    case KeymapNotify:
+      after_keys([keymap = event.xkeymap] { keys_held(keymap.key_vector); });
+      break;
     case FocusIn:
     case FocusOut: focused(event.xfocus, batch); break;
     case GenericEvent: input_event(event.xcookie); break;

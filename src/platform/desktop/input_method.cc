@@ -55,8 +55,8 @@ struct PendingKey {
     Read,
     NotWanted,  // only waits for those before it
   } state;
-  /// In place of a key: something else that the user did after those before it.
-  LateMessage other = {};
+  /// In place of a key: what has to wait for those before it.
+  std::move_only_function<void()> other = {};
 };
 
 struct InputMethod {
@@ -139,7 +139,7 @@ void text_finished(XWindow window, std::string text) {
 
 /// The window may have closed meanwhile.
 void give_to_window(PendingKey key) {
-  if (key.other) return queue().add(std::move(key.other));
+  if (key.other) return key.other();
   if (find_native(key.event.window)) key_event(key.event);
 }
 
@@ -317,9 +317,13 @@ bool give_to_input_method(const XKeyEvent& key) {
   return true;
 }
 
+void after_keys(std::move_only_function<void()> what) {
+  if (!method || method->keys.empty()) return what();
+  method->keys.push_back({{}, PendingKey::NotWanted, std::move(what)});
+}
+
 void add_behind_keys(LateMessage message) {
-  if (!method || method->keys.empty()) return queue().add(std::move(message));
-  method->keys.push_back({{}, PendingKey::NotWanted, std::move(message)});
+  after_keys([message = std::move(message)]() mutable { queue().add(std::move(message)); });
 }
 
 // ---- Calls ----

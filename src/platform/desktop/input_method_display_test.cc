@@ -230,6 +230,28 @@ struct Server {
   XWindow client = no_xid;
 };
 
+TEST(InputMethod, AKeyOnItsWayIsNotHeldWhenThePointerComesIn) {
+  TestWindow window;
+  ASSERT_TRUE(window.wait_for_keyboard());
+  Server server;
+  ASSERT_TRUE(server.takes_keys_of(window));
+  run("xdotool", {"mousemove", "1", "1"});
+  settle();
+  window.seen.clear();
+  run("xdotool", {"keydown", "38"});
+  settle();
+  run("xdotool", {"mousemove", "0", "0", "mousemove", "--window",
+                  std::to_string(native_window(window.handle)), "20", "20"});
+  settle();
+  server.return_key();
+  run("xdotool", {"keyup", "38"});
+  ASSERT_TRUE(wait([&] { return window.got(WM_KEYDOWN); }));
+  for (const MSG& message : window.seen) {
+    if (message.message == WM_KEYDOWN)
+      EXPECT_FALSE(message.lParam & 1 << 30) << "it was pressed once";
+  }
+}
+
 TEST(InputMethod, WantsOnlyPresses) {
   TestWindow window;
   ASSERT_TRUE(window.wait_for_keyboard());

@@ -1,5 +1,6 @@
 // The input method, as the X server's events reach it.
 #pragma once
+#include <functional>
 #include <optional>
 
 #include "base/channel.h"
@@ -24,6 +25,8 @@ void set_input_context_focus(XWindow window, bool focused);
 void forget_input_context(XWindow window);
 /// True when the key is the input method's now. It comes again, as key_event(), if it isn't wanted.
 bool give_to_input_method(const XKeyEvent& key);
+/// Does it once the input method is done with the keys before it, and at once where it has none.
+void after_keys(std::move_only_function<void()> what);
 /// Puts what else the user does into the queue once the input method is done with the keys before
 /// it: a click may lead to another terminal than the one for which they were typed, and a window
 /// that is closed gets none.
