@@ -343,7 +343,7 @@ int ToUnicode(UINT key, UINT scan_code, const uint8_t* state, char* text, int si
 UINT MapVirtualKeyW(UINT key, UINT kind) {
   if (!key_map()) return 0;
   if (kind == MAPVK_VK_TO_CHAR && key >= 'A' && key <= 'Z') return key;
-  // It may have another meaning by now, when it's let go.
+  // Pressed with Num Lock, it still names its digit when that is off by the time it's let go.
   if (kind == MAPVK_VK_TO_CHAR && key >= VK_NUMPAD0 && key < VK_MULTIPLY)
     return key - VK_NUMPAD0 + '0';
   xkb_keycode_t place = key_of(key, 0);
