@@ -11,9 +11,6 @@
 namespace platform {
 namespace {
 
-constexpr const char* portal = "org.freedesktop.portal.Desktop";
-constexpr const char* portal_path = "/org/freedesktop/portal/desktop";
-
 struct Drop {
   void operator()(GVariant* value) const { g_variant_unref(value); }
   void operator()(GMainContext* context) const { g_main_context_unref(context); }
@@ -36,6 +33,7 @@ base::Result<Owned<GDBusConnection>> connect() {
   Failure failure;
   Owned<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, &failure.error));
   if (!bus) return failure.result();
+  g_dbus_connection_set_exit_on_close(bus.get(), false);  // the terminals need no bus
   return bus;
 }
 

@@ -8,6 +8,10 @@
 
 namespace platform {
 
+/// What lets programs ask the desktop for things, each by an interface of its own.
+inline constexpr const char* portal = "org.freedesktop.portal.Desktop";
+inline constexpr const char* portal_path = "/org/freedesktop/portal/desktop";
+
 /// Whether a file manager did it.
 bool show_in_file_manager(const std::string& uri);
 

@@ -160,22 +160,23 @@ const DisplaySettings& display_settings() {
   return *known_settings;
 }
 
+void tell_setting_changed(WPARAM what, const char* section) {
+  for (const WindowRef& window : all_windows()) {
+    if (window->native)
+      tell_later(*window, WM_SETTINGCHANGE, what, reinterpret_cast<LPARAM>(section));
+  }
+}
+
 void display_settings_changed() {
   DisplaySettings before = display_settings();
   known_settings.reset();
   const DisplaySettings& now = display_settings();
 
-  auto tell_all = [](WPARAM what, const char* section) {
-    for (const WindowRef& window : all_windows()) {
-      if (window->native)
-        tell_later(*window, WM_SETTINGCHANGE, what, reinterpret_cast<LPARAM>(section));
-    }
-  };
-  if (now.theme != before.theme) tell_all(0, "ImmersiveColorSet");
-  if (now.double_click_ms != before.double_click_ms) tell_all(SPI_SETDOUBLECLICKTIME, nullptr);
+  if (now.theme != before.theme) tell_setting_changed(0, "ImmersiveColorSet");
+  if (now.double_click_ms != before.double_click_ms) tell_setting_changed(SPI_SETDOUBLECLICKTIME);
   if (now.double_click_distance != before.double_click_distance) {
-    tell_all(SPI_SETDOUBLECLKWIDTH, nullptr);
-    tell_all(SPI_SETDOUBLECLKHEIGHT, nullptr);
+    tell_setting_changed(SPI_SETDOUBLECLKWIDTH);
+    tell_setting_changed(SPI_SETDOUBLECLKHEIGHT);
   }
   if (now.dpi == before.dpi) return;
   for (const WindowRef& window : all_windows()) {

@@ -21,6 +21,8 @@ const DisplaySettings& display_settings();
 
 /// The X server told of a change: the windows hear what it means for them.
 void display_settings_changed();
+/// To all windows, as WM_SETTINGCHANGE.
+void tell_setting_changed(WPARAM what, const char* section = nullptr);
 /// Events of the window that holds the settings.
 void watch_display_settings();
 unsigned long settings_owner();

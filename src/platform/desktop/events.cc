@@ -3,6 +3,7 @@
 #include <map>
 
 #include "platform/desktop/clipboard_connection.h"
+#include "platform/desktop/color_scheme.h"
 #include "platform/desktop/desktop.h"
 #include "platform/desktop/display_settings.h"
 #include "platform/desktop/drop_events.h"
@@ -79,9 +80,7 @@ void property_changed(const XPropertyEvent& event, Batch& batch) {
   } else if (event.atom == atoms.CORVEL_DROP && event.state == PropertyNewValue) {
     dragged_piece_arrived(event);
   } else if (event.window == x11()->root && event.atom == atoms._NET_WORKAREA) {
-    for (const WindowRef& window : all_windows()) {
-      if (window->native) tell_later(*window, WM_SETTINGCHANGE, SPI_SETWORKAREA, 0);
-    }
+    tell_setting_changed(SPI_SETWORKAREA);
   }
 }
 
@@ -182,6 +181,7 @@ bool read_events() {
 }
 
 HRESULT OleInitialize(void*) {
+  (void)on_window_thread();  // which this is from here on
   if (base::Result<> connected = connect_to_display(); !connected) return E_FAIL;
   X11& x = *x11();
   XSelectInput(x.display, x.root, PropertyChangeMask | StructureNotifyMask);
@@ -194,6 +194,7 @@ HRESULT OleInitialize(void*) {
     XRRSelectInput(x.display, x.root, RRScreenChangeNotifyMask | RROutputChangeNotifyMask);
   x.keyboard_changed = open_keyboard();
   open_input_method();
+  follow_color_scheme();
   watch_display_settings();
   (void)display_settings();  // what changes are compared with
   return S_OK;
@@ -201,6 +202,7 @@ HRESULT OleInitialize(void*) {
 
 void OleUninitialize() {
   if (!x11()) return;
+  stop_following_color_scheme();
   close_clipboard_connection();
   close_input_method();
   close_keyboard();

@@ -23,17 +23,12 @@ Queue::Queue() {
   wake_ = std::move(*wake);
 }
 
-void Queue::post(const MSG& message) {
+void Queue::append(Entry entry) {
   {
     std::lock_guard held(lock_);
-    entries_.emplace_back(message);
+    entries_.push_back(std::move(entry));
   }
   if (!on_window_thread()) wake();
-}
-
-void Queue::add(LateMessage message) {
-  std::lock_guard held(lock_);
-  entries_.emplace_back(std::move(message));
 }
 
 void Queue::post_in_front(const MSG& message) {

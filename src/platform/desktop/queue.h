@@ -23,7 +23,9 @@ class Queue {
   Queue();
 
   // Any thread.
-  void post(const MSG& message);
+  void post(const MSG& message) { append(message); }
+  void add(LateMessage message) { append(std::move(message)); }
+  void notify(std::move_only_function<void()> notice);
   void wake() { wake_->set(); }
   /// Handed over by a thread that waits for `done`.
   struct Sent {
@@ -35,10 +37,8 @@ class Queue {
   void send(Sent& sent);
 
   // The window thread.
-  void add(LateMessage message);
   /// Before everything that waits, but behind what was put here since the last `take`.
   void post_in_front(const MSG& message);
-  void notify(std::move_only_function<void()> notice);
   std::optional<MSG> take();
   /// Gives other threads' messages to `handle`, one after the other.
   void answer_sent(const std::function<LRESULT(const MSG&)>& handle);
@@ -48,6 +48,7 @@ class Queue {
 
  private:
   using Entry = std::variant<MSG, LateMessage>;
+  void append(Entry entry);
 
   std::optional<Wake> wake_;
   std::mutex lock_;

@@ -1,8 +1,9 @@
 #include "platform/desktop/session_bus.h"
 
-#include <gio/gio.h>
-
+#include <memory>
 #include <string_view>
+
+#include "platform/desktop/bus_listener.h"
 
 namespace platform {
 namespace {
@@ -114,37 +115,14 @@ class Services {
   GDBusProxy* old_profiles_ = nullptr;
 };
 
-/// A connection of our own: the one that GIO shares ends the program when the bus goes.
-GDBusConnection* connect(GCancellable* cancel) {
-  g_autofree char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SYSTEM, cancel, nullptr);
-  if (!address) return nullptr;
-  return g_dbus_connection_new_for_address_sync(
-      address,
-      static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                        G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
-      nullptr, cancel, nullptr);
-}
-
 }  // namespace
 
 void follow_session(const std::stop_token& stop, const SessionEvents& events) {
-  g_autoptr(GMainContext) context = g_main_context_new();
-  g_autoptr(GCancellable) cancel = g_cancellable_new();
-  std::stop_callback stopped(stop, [&] {
-    g_cancellable_cancel(cancel);
-    g_main_context_wakeup(context);
+  listen_to_bus(G_BUS_TYPE_SYSTEM, stop, [&](GDBusConnection* bus, GCancellable* cancel) {
+    return std::make_shared<Services>(bus, cancel, events);
   });
-  g_main_context_push_thread_default(context);
-  if (g_autoptr(GDBusConnection) bus = connect(cancel)) {
-    Services services(bus, cancel, events);
-    while (!stop.stop_requested() && !g_dbus_connection_is_closed(bus))
-      g_main_context_iteration(context, true);
-  }
   // Nobody would tell that the session is unlocked again.
   if (!stop.stop_requested()) events.changed({});
-  while (g_main_context_iteration(context, false)) {
-  }
-  g_main_context_pop_thread_default(context);
 }
 
 }  // namespace platform

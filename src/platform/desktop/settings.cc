@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "base/ascii.h"
+#include "platform/desktop/color_scheme.h"
 #include "platform/desktop/display_settings.h"
 
 namespace platform {
@@ -12,9 +13,12 @@ bool theme_is_called(std::string_view what) {
   return base::to_ascii_lower(display_settings().theme).contains(what);
 }
 
-/// "HighContrast" is black on white, and "HighContrastInverse" the other way round.
-bool theme_is_dark() {
-  return theme_is_called("dark") || theme_is_called("highcontrastinverse");
+/// A theme for high contrast is what it is: "HighContrast" black on white, "HighContrastInverse"
+/// the other way round. Otherwise the user's wish counts, and the theme where none is known.
+bool is_dark() {
+  if (theme_is_called("highcontrast")) return theme_is_called("inverse");
+  const ColorScheme wanted = color_scheme();
+  return wanted == ColorScheme::Any ? theme_is_called("dark") : wanted == ColorScheme::Dark;
 }
 
 }  // namespace
@@ -23,7 +27,7 @@ constinit UISettings the_settings;
 std::atomic<UISettings*> UISettings::in_force = &the_settings;
 
 base::Result<UISettings::Color> UISettings::foreground() {
-  return theme_is_dark() ? Color{255, 255, 255} : Color{0, 0, 0};
+  return is_dark() ? Color{255, 255, 255} : Color{0, 0, 0};
 }
 
 base::Result<bool> UISettings::auto_hide_scroll_bars() {
@@ -86,13 +90,13 @@ DWORD GetSysColor(int index) {
   constexpr DWORD black = 0;
   constexpr DWORD cyan = 0xFFEB1A;
   constexpr DWORD violet = 0x6E0037;
-  const bool is_dark = theme_is_dark();
+  const bool dark = is_dark();
   switch (index) {
-    case COLOR_WINDOWTEXT: return is_dark ? white : black;
-    case COLOR_HIGHLIGHT: return is_dark ? cyan : violet;
-    case COLOR_HIGHLIGHTTEXT: return is_dark ? black : white;
+    case COLOR_WINDOWTEXT: return dark ? white : black;
+    case COLOR_HIGHLIGHT: return dark ? cyan : violet;
+    case COLOR_HIGHLIGHTTEXT: return dark ? black : white;
   }
-  return is_dark ? black : white;
+  return dark ? black : white;
 }
 
 std::uintptr_t SHAppBarMessage(DWORD, APPBARDATA*) {

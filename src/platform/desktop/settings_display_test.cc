@@ -1,6 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <string_view>
+#include <utility>
+
+#include "platform/desktop/color_scheme.h"
 #include "platform/desktop/display_settings.h"
+#include "platform/desktop/robot/portal.h"
+#include "platform/desktop/robot/test_window.h"
 #include "platform/desktop/settings.h"
 #include "platform/desktop/x11.h"
 
@@ -27,23 +34,78 @@ void publish_theme(const std::string& name) {
   display_settings_changed();
 }
 
-TEST(UISettings, FollowTheThemeOfTheDesktop) {
-  ASSERT_TRUE(connect_to_display());
+/// A desktop with a portal, and the client's windows on it.
+struct Desktop {
+  Desktop() {
+    setenv("DBUS_SESSION_BUS_ADDRESS", bus.address().c_str(), true);
+    follow_color_scheme();
+  }
+  ~Desktop() {
+    stop_following_color_scheme();
+    unsetenv("DBUS_SESSION_BUS_ADDRESS");
+  }
+
+  TestWindow window;
+  robot::MessageBus bus;
+  robot::Portal portal{bus.address()};
+};
+
+TEST(UISettings, FollowTheColorsOfTheDesktop) {
+  Desktop desktop;
   struct Case {
     const char* theme;
+    uint32_t scheme;
     bool is_dark;
     bool high_contrast;
   };
   for (const Case& c :
-       {Case{"Adwaita", false, false}, Case{"Adwaita-dark", true, false},
-        Case{"HighContrast", false, true}, Case{"HighContrastInverse", true, true}}) {
+       {Case{"Adwaita", 0, false, false}, Case{"Adwaita-dark", 0, true, false},
+        Case{"Adwaita", 1, true, false}, Case{"Adwaita-dark", 2, false, false},
+        Case{"HighContrast", 1, false, true}, Case{"HighContrastInverse", 2, true, true}}) {
+    SCOPED_TRACE(testing::Message() << c.theme << " " << c.scheme);
     publish_theme(c.theme);
-    EXPECT_EQ(ui_settings().foreground()->red, c.is_dark ? 0xFF : 0) << c.theme;
-    EXPECT_EQ(ui_settings().high_contrast().value(), c.high_contrast) << c.theme;
-    EXPECT_EQ(GetSysColor(COLOR_WINDOW), c.is_dark ? 0u : 0xFFFFFFu) << c.theme;
-    EXPECT_EQ(GetSysColor(COLOR_WINDOWTEXT), c.is_dark ? 0xFFFFFFu : 0u) << c.theme;
-    EXPECT_EQ(GetSysColor(COLOR_HIGHLIGHTTEXT), GetSysColor(COLOR_WINDOW)) << c.theme;
+    desktop.portal.color_scheme = c.scheme;
+    EXPECT_TRUE(robot::wait([&] { return color_scheme() == static_cast<ColorScheme>(c.scheme); }));
+    EXPECT_EQ(ui_settings().foreground()->red, c.is_dark ? 0xFF : 0);
+    EXPECT_EQ(ui_settings().high_contrast().value(), c.high_contrast);
+    EXPECT_EQ(GetSysColor(COLOR_WINDOW), c.is_dark ? 0u : 0xFFFFFFu);
+    EXPECT_EQ(GetSysColor(COLOR_WINDOWTEXT), c.is_dark ? 0xFFFFFFu : 0u);
+    EXPECT_EQ(GetSysColor(COLOR_HIGHLIGHTTEXT), GetSysColor(COLOR_WINDOW));
   }
+}
+
+TEST(UISettings, TellWindowsWhetherTheDesktopIsDark) {
+  Desktop desktop;
+  publish_theme("Adwaita");
+  bool is_news = false;
+  desktop.window.answers[WM_SETTINGCHANGE] = [&](const MSG& message) {
+    auto* section = reinterpret_cast<const char*>(message.lParam);
+    is_news |= section && section == std::string_view("ImmersiveColorSet");
+    return 0;
+  };
+  auto is_told = [&](uint8_t text) {
+    return robot::wait(
+        [&] { return std::exchange(is_news, false) && ui_settings().foreground()->red == text; });
+  };
+  desktop.portal.color_scheme = 1;
+  EXPECT_TRUE(is_told(0xFF));
+  desktop.portal.color_scheme = 0;
+  EXPECT_TRUE(is_told(0));
+  // Whoever starts in the evening is told, too.
+  stop_following_color_scheme();
+  desktop.portal.color_scheme = 1;
+  follow_color_scheme();
+  EXPECT_TRUE(is_told(0xFF));
+}
+
+TEST(UISettings, AreThereAlsoWhereThePortalHangs) {
+  Desktop desktop;
+  stop_following_color_scheme();
+  desktop.portal.hangs = true;
+  publish_theme("Adwaita-dark");
+  follow_color_scheme();
+  robot::settle();
+  EXPECT_EQ(ui_settings().foreground()->red, 0xFF);
 }
 
 }  // namespace

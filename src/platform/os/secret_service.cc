@@ -4,8 +4,8 @@
 
 #include <memory>
 
-#include "platform/os/disk.h"
 #include "platform/os/environment.h"
+#include "platform/os/message_bus.h"
 
 namespace platform {
 
@@ -22,13 +22,9 @@ const SecretSchema schema{
     .attributes = {{"target", SECRET_SCHEMA_ATTRIBUTE_STRING}},
 };
 
-/// Without a message bus the library would start one. Its own file store, which
-/// tests use, needs none.
+/// The library's own file store, which tests use, needs no message bus.
 bool may_run() {
-  if (environment_variable("SECRET_BACKEND") || environment_variable("DBUS_SESSION_BUS_ADDRESS"))
-    return true;
-  auto runtime = environment_variable("XDG_RUNTIME_DIR");
-  return runtime && disk().info(join_path(*runtime, "bus"));
+  return environment_variable("SECRET_BACKEND") || has_message_bus();
 }
 
 std::unexpected<base::Error> not_running() {

@@ -32,7 +32,7 @@ MessageBus::MessageBus()
     std::this_thread::sleep_for(10ms);
 }
 
-// ---- The dialogs ----
+// ---- Its interfaces ----
 
 namespace {
 
@@ -42,10 +42,31 @@ constexpr const char* interfaces = R"(<node>
       <arg type="a{sv}" direction="in"/><arg type="o" direction="out"/></method>
     <method name="SaveFile"><arg type="s" direction="in"/><arg type="s" direction="in"/>
       <arg type="a{sv}" direction="in"/><arg type="o" direction="out"/></method>
+  </interface>
+  <interface name="org.freedesktop.portal.Settings">
+    <method name="Read"><arg type="s" direction="in"/><arg type="s" direction="in"/>
+      <arg type="v" direction="out"/></method>
   </interface></node>)";
 
-void called(GDBusConnection* bus, const char* sender, const char*, const char*, const char* method,
-            GVariant* arguments, GDBusMethodInvocation* invocation, void* data) {
+void setting_read(GDBusConnection*, const char*, const char*, const char*, const char*, GVariant*,
+                  GDBusMethodInvocation* invocation, void* data) {
+  const uint32_t scheme = static_cast<Portal*>(data)->color_scheme;
+  // With one variant more than the interface tells: so do all portals.
+  g_dbus_method_invocation_return_value(
+      invocation, g_variant_new("(v)", g_variant_new_variant(g_variant_new_uint32(scheme))));
+}
+
+void tell_color_scheme(GDBusConnection* bus, uint32_t scheme) {
+  g_dbus_connection_emit_signal(bus, nullptr, "/org/freedesktop/portal/desktop",
+                                "org.freedesktop.portal.Settings", "SettingChanged",
+                                g_variant_new("(ssv)", "org.freedesktop.appearance", "color-scheme",
+                                              g_variant_new_uint32(scheme)),
+                                nullptr);
+}
+
+void dialog_called(GDBusConnection* bus, const char* sender, const char*, const char*,
+                   const char* method, GVariant* arguments, GDBusMethodInvocation* invocation,
+                   void* data) {
   auto& self = *static_cast<Portal*>(data);
   GVariant* options = g_variant_get_child_value(arguments, 2);
   const char *token = "", *name = "";
@@ -73,7 +94,7 @@ void called(GDBusConnection* bus, const char* sender, const char*, const char*, 
                                 nullptr);
 }
 
-/// `ready` is told once programs find the dialogs.
+/// `ready` is told once programs find the portal.
 void serve(Portal& portal, const std::string& address, std::promise<void> ready,
            const std::stop_token& stop) {
   GMainContext* context = g_main_context_new();
@@ -84,17 +105,24 @@ void serve(Portal& portal, const std::string& address, std::promise<void> ready,
                                         G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
       nullptr, nullptr, nullptr);
   GDBusNodeInfo* node = g_dbus_node_info_new_for_xml(interfaces, nullptr);
-  const GDBusInterfaceVTable calls{
-      .method_call = called, .get_property = {}, .set_property = {}, .padding = {}};
-  g_dbus_connection_register_object(bus, "/org/freedesktop/portal/desktop", node->interfaces[0],
-                                    &calls, &portal, nullptr, nullptr);
+  auto offer = [&](GDBusInterfaceInfo* interface, GDBusInterfaceMethodCallFunc called) {
+    const GDBusInterfaceVTable calls{
+        .method_call = called, .get_property = {}, .set_property = {}, .padding = {}};
+    g_dbus_connection_register_object(bus, "/org/freedesktop/portal/desktop", interface, &calls,
+                                      &portal, nullptr, nullptr);
+  };
+  offer(node->interfaces[0], dialog_called);
+  offer(node->interfaces[1], setting_read);
   g_variant_unref(g_dbus_connection_call_sync(
       bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "RequestName",
       g_variant_new("(su)", "org.freedesktop.portal.Desktop", 0), nullptr, G_DBUS_CALL_FLAGS_NONE,
       -1, nullptr, nullptr));
   ready.set_value();
+  uint32_t told_scheme = portal.color_scheme;
   while (!stop.stop_requested()) {
-    if (!g_main_context_iteration(context, false)) std::this_thread::sleep_for(1ms);
+    const uint32_t scheme = portal.color_scheme;
+    if (std::exchange(told_scheme, scheme) != scheme) tell_color_scheme(bus, scheme);
+    if (portal.hangs || !g_main_context_iteration(context, false)) std::this_thread::sleep_for(1ms);
   }
   g_dbus_node_info_unref(node);
   g_dbus_connection_close_sync(bus, nullptr, nullptr);

@@ -1,4 +1,5 @@
-// The desktop's file dialogs, with a person who answers at once.
+// What programs ask the desktop for: file dialogs, with a person who answers at once, and whether
+// windows are to be dark.
 //
 //   MessageBus bus;
 //   Portal portal(bus.address());
@@ -37,6 +38,11 @@ class Portal {
   std::vector<std::string> uris;
   /// "OpenFile directory multiple", with the options that were set.
   std::string asked;
+
+  /// 1 for dark, 2 for light, 0 for either. Programs are told of a change.
+  std::atomic<uint32_t> color_scheme = 0;
+  /// From now on it answers nobody.
+  std::atomic<bool> hangs = false;
 
  private:
   std::jthread thread_;

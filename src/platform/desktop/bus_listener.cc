@@ -1,0 +1,40 @@
+#include "platform/desktop/bus_listener.h"
+
+#include "platform/os/message_bus.h"
+
+namespace platform {
+namespace {
+
+/// A connection of our own: the one that GIO shares ends the program when the bus goes.
+GDBusConnection* connect(GBusType type, GCancellable* cancel) {
+  if (type == G_BUS_TYPE_SESSION && !has_message_bus()) return nullptr;
+  g_autofree char* address = g_dbus_address_get_for_bus_sync(type, cancel, nullptr);
+  if (!address) return nullptr;
+  return g_dbus_connection_new_for_address_sync(
+      address,
+      static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                        G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
+      nullptr, cancel, nullptr);
+}
+
+}  // namespace
+
+void listen_to_bus(GBusType type, const std::stop_token& stop, const MakeBusListener& make) {
+  g_autoptr(GMainContext) context = g_main_context_new();
+  g_autoptr(GCancellable) cancel = g_cancellable_new();
+  std::stop_callback stopped(stop, [&] {
+    g_cancellable_cancel(cancel);
+    g_main_context_wakeup(context);
+  });
+  g_main_context_push_thread_default(context);
+  if (g_autoptr(GDBusConnection) bus = connect(type, cancel)) {
+    const BusListener listener = make(bus, cancel);
+    while (!stop.stop_requested() && !g_dbus_connection_is_closed(bus))
+      g_main_context_iteration(context, true);
+  }
+  while (g_main_context_iteration(context, false)) {
+  }
+  g_main_context_pop_thread_default(context);
+}
+
+}  // namespace platform
