@@ -16,6 +16,7 @@
 #include "peers/brain/shell.h"
 #include "platform/os/disk.h"
 #include "platform/os/wait.h"
+#include "testing/furnish_home.h"
 
 namespace bench {
 namespace {
@@ -92,9 +93,8 @@ Stand::Stand(brain::StartProgram programs) {
   char home[] = "/tmp/mux-bench-XXXXXX";
   if (!mkdtemp(home)) base::fatal("there is no room for a folder in /tmp");
   home_ = home;
-  setenv("HOME", home, 1);
-  setenv("SHELL", "/bin/sh", 1);
-  if (!programs) programs = brain::start_shells({"PS1=$ ", "PATH=/usr/bin:/bin"});
+  testing::furnish_home(home_);
+  if (!programs) programs = brain::start_shells(testing::shell_environment());
   brain_ = start_peer([&](const std::function<void()>& ready) {
     auto brain = must(brain::Brain::start(instance, std::move(programs)));
     ready();

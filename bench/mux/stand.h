@@ -33,7 +33,7 @@ class Stand {
   /// The brain's name.
   static constexpr const char* instance = "bench";
 
-  /// Without `programs` the panes run a plain shell.
+  /// Without `programs` the panes run a shell as people have it.
   explicit Stand(brain::StartProgram programs = {});
   ~Stand();
   Stand(const Stand&) = delete;
@@ -58,7 +58,7 @@ class Stand {
   static headless::PaneHost connect(std::shared_ptr<headless::MuxTransport> transport);
 
   pid_t brain() const { return brain_; }
-  /// The folder that is HOME for brain and client.
+  /// The folder that is home for brain and client.
   const std::string& home() const { return home_; }
 
  private:

@@ -25,7 +25,7 @@
 #include "platform/os/local_brain.h"
 #include "platform/os/network.h"
 #include "platform/os/testing/stand_in.h"
-#include "testing/temp_folder.h"
+#include "testing/home.h"
 
 namespace brain {
 namespace {
@@ -100,11 +100,9 @@ struct Client {
 
 struct BrainTest : testing::Test {
   BrainTest() {
-    setenv("HOME", home.path().c_str(), 1);
-    setenv("SHELL", "/bin/sh", 1);
-    brain = Brain::start(instance, start_shells({"PS1=> ", "PATH=/usr/bin:/bin", "STY=1.screen",
-                                                 "SSH_AGENT_PID=1"}))
-                .value();
+    std::vector<std::string> environment = testing::shell_environment();
+    environment.insert(environment.end(), {"STY=1.screen", "SSH_AGENT_PID=1"});
+    brain = Brain::start(instance, start_shells(std::move(environment))).value();
     thread = std::thread([this] { brain->run(); });
   }
   ~BrainTest() {
@@ -112,7 +110,7 @@ struct BrainTest : testing::Test {
     thread.join();
   }
 
-  testing::TempFolder home;
+  testing::Home home;
   std::unique_ptr<Brain> brain;
   std::thread thread;
 };

@@ -15,7 +15,7 @@
 #include "peers/brain/brain.h"
 #include "peers/brain/shell.h"
 #include "platform/os/testing/stand_in.h"
-#include "testing/temp_folder.h"
+#include "testing/home.h"
 
 namespace brain {
 namespace {
@@ -28,9 +28,7 @@ constexpr char brain_name[] = "drops";
 
 struct DropsTest : testing::Test {
   DropsTest() {
-    setenv("HOME", home.path().c_str(), 1);
-    setenv("SHELL", "/bin/sh", 1);
-    brain = Brain::start(brain_name, start_shells({"PS1=> ", "PATH=/usr/bin:/bin"})).value();
+    brain = Brain::start(brain_name, start_shells(testing::shell_environment())).value();
     thread = std::thread([this] { brain->run(); });
 
     pane.emplace(brain_name);
@@ -58,10 +56,12 @@ struct DropsTest : testing::Test {
     return "no word";
   }
   std::string drop(std::vector<std::string> paths) { return end_of(start(std::move(paths))); }
-  /// What is in the Space's folder and wasn't there before.
+  /// What is in the Space's folder and wasn't there before the brain.
   std::vector<std::string> arrived() {
     std::vector<std::string> names = platform::disk().list(home.path()).value();
-    std::erase_if(names, [](const std::string& name) { return name == ".local"; });
+    std::erase_if(names, [&](const std::string& name) {
+      return name == ".local" || std::ranges::count(furniture, name) > 0;
+    });
     std::ranges::sort(names);
     return names;
   }
@@ -81,7 +81,9 @@ struct DropsTest : testing::Test {
     return find_line(text);
   }
 
-  testing::TempFolder home, source;
+  testing::Home home;
+  const std::vector<std::string> furniture = platform::disk().list(home.path()).value();
+  testing::TempFolder source;
   std::unique_ptr<Brain> brain;
   std::thread thread;
   std::optional<corvel::BrainPane> pane;
@@ -206,7 +208,8 @@ TEST_F(DropsTest, ADiskThatKnowsNoUnnamedFilesWillDo) {
 }
 
 TEST_F(DropsTest, AProgramThatTakesNoPastesIsToldBefore) {
-  pane->take_pastes(false);
+  pane->type("cat\n");
+  pane->await_pastes(false);
   auto refused = corvel::start_space_drop(corvel::find_drop_target(pane->in_use, "here").value(),
                                           {put("file", "f")});
   ASSERT_FALSE(refused);

@@ -12,7 +12,7 @@
 #include "peers/gateway/testing/gateway_process.h"
 #include "peers/gateway/testing/running_brain.h"
 #include "peers/gateway/testing/typist.h"
-#include "testing/temp_folder.h"
+#include "testing/home.h"
 
 namespace gateway {
 namespace {
@@ -23,8 +23,6 @@ using std::chrono::seconds;
 
 struct FaultTest : testing::Test {
   FaultTest() {
-    setenv("HOME", home.path().c_str(), 1);
-    setenv("SHELL", "/bin/sh", 1);
     brain.emplace("one");
     gateway.emplace(home / "gateway", "one");
   }
@@ -46,7 +44,7 @@ struct FaultTest : testing::Test {
     return numbers;
   }
 
-  testing::TempFolder home;
+  testing::Home home;
   std::optional<RunningBrain> brain;
   std::optional<GatewayProcess> gateway;
 };

@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
 #include <functional>
 #include <future>
 #include <optional>
@@ -18,7 +17,7 @@
 #include "peers/gateway/testing/own_port.h"
 #include "peers/gateway/testing/running_brain.h"
 #include "peers/gateway/testing/test_device.h"
-#include "testing/temp_folder.h"
+#include "testing/home.h"
 
 namespace gateway {
 namespace {
@@ -36,11 +35,7 @@ std::string instance_behind(const LinkResult<GatewayLink>& link) {
 }
 
 struct GatewayTest : testing::Test {
-  GatewayTest() {
-    setenv("HOME", home.path().c_str(), 1);
-    setenv("SHELL", "/bin/sh", 1);
-    start();
-  }
+  GatewayTest() { start(); }
 
   void start() {
     gateway.reset();
@@ -53,7 +48,7 @@ struct GatewayTest : testing::Test {
                   .value();
   }
 
-  testing::TempFolder home;
+  testing::Home home;
   OwnPort port;
   std::function<void()> start_mux;
   std::unique_ptr<Gateway> gateway;

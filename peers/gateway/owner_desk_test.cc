@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
 #include <functional>
 #include <future>
 #include <regex>
@@ -21,7 +20,7 @@
 #include "platform/os/disk.h"
 #include "platform/os/network.h"
 #include "platform/os/testing/stand_in.h"
-#include "testing/temp_folder.h"
+#include "testing/home.h"
 
 namespace gateway {
 namespace {
@@ -55,11 +54,7 @@ struct FaultyDisk : platform::Disk {
 };
 
 struct OwnerTest : testing::Test {
-  OwnerTest() {
-    setenv("HOME", home.path().c_str(), 1);
-    setenv("SHELL", "/bin/sh", 1);
-    start();
-  }
+  OwnerTest() { start(); }
 
   void start() {
     gateway.reset();
@@ -125,7 +120,7 @@ struct OwnerTest : testing::Test {
   }
   const owner::DeviceInfo& laptop() const { return reply.snapshot.devices.at(0); }
 
-  testing::TempFolder home;
+  testing::Home home;
   OwnPort port;
   std::unique_ptr<Gateway> gateway;
   owner::ResponseV3 reply;

@@ -9,8 +9,8 @@
 
 namespace testing {
 
-TempFolder::TempFolder()
-    : path_((std::filesystem::temp_directory_path() / "corvel-XXXXXX").string()) {
+TempFolder::TempFolder(std::string_view name)
+    : path_((std::filesystem::temp_directory_path() / name).string() + "-XXXXXX") {
   if (!mkdtemp(path_.data())) ADD_FAILURE() << "no temporary folder at " << path_;
 }
 

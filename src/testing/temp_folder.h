@@ -7,7 +7,8 @@ namespace testing {
 
 class TempFolder {
  public:
-  TempFolder();
+  /// Its name begins with this one.
+  explicit TempFolder(std::string_view name = "corvel");
   ~TempFolder();
   TempFolder(const TempFolder&) = delete;
   TempFolder& operator=(const TempFolder&) = delete;

@@ -1,5 +1,5 @@
-// A brain with shells, served by a thread of its own. It lives below HOME, which a test sets to a
-// folder of its own before.
+// A brain with shells, served by a thread of its own. It lives in the test's home (testing/home.h),
+// which has to be there before.
 #pragma once
 #include <memory>
 #include <string>
@@ -7,13 +7,14 @@
 
 #include "peers/brain/brain.h"
 #include "peers/brain/shell.h"
+#include "testing/furnish_home.h"
 
 namespace gateway {
 
 class RunningBrain {
  public:
   explicit RunningBrain(const std::string& instance)
-      : brain_(brain::Brain::start(instance, brain::start_shells({"PS1=> ", "PATH=/usr/bin:/bin"}))
+      : brain_(brain::Brain::start(instance, brain::start_shells(testing::shell_environment()))
                    .value()),
         thread_([this] { brain_->run(); }) {}
   ~RunningBrain() {

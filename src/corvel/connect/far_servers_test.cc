@@ -27,7 +27,7 @@
 #include "headless/attachments/attachment_store.h"
 #include "peers/gateway/gateway.h"
 #include "peers/gateway/testing/running_brain.h"
-#include "testing/temp_folder.h"
+#include "testing/home.h"
 
 namespace corvel {
 namespace {
@@ -140,11 +140,7 @@ void Person::take_back(const base::Receiver<FarCommand>& commands) {
 }
 
 struct FarServers : testing::Test {
-  FarServers() {
-    setenv("HOME", home.path().c_str(), 1);
-    setenv("SHELL", "/bin/sh", 1);
-    start_gateway();
-  }
+  FarServers() { start_gateway(); }
   void start_gateway(std::string folder = "gateway") {
     gateway.reset();
     gateway = Gateway::start({.folder = home / folder,
@@ -203,7 +199,7 @@ struct FarServers : testing::Test {
     EXPECT_EQ(testing::read_file(home / ".ondrel-paste-v1/" + *receipt + ".png"), png);
   }
 
-  testing::TempFolder home;
+  testing::Home home;
   std::string config = home / "config";
   uint16_t port = 0;
   std::string address;

@@ -3,8 +3,6 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-
 #include "base/thread.h"
 #include "corvel/enroll/private_helper.h"
 #include "corvel/servers/server_list_file.h"
@@ -14,7 +12,7 @@
 #include "peers/gateway/gateway.h"
 #include "peers/gateway/testing/running_brain.h"
 #include "platform/os/child.h"
-#include "testing/temp_folder.h"
+#include "testing/home.h"
 
 namespace corvel {
 namespace {
@@ -57,8 +55,6 @@ class Helper {
 
 struct Enroll : testing::Test {
   Enroll() {
-    setenv("HOME", home.path().c_str(), 1);
-    setenv("SHELL", "/bin/sh", 1);
     gateway =
         Gateway::start(
             {.folder = home / "gateway", .instance = "one", .machines = {{"Second", "two", 3}}})
@@ -81,7 +77,7 @@ struct Enroll : testing::Test {
     return last;
   }
 
-  testing::TempFolder home;
+  testing::Home home;
   std::string config = home / "config";
   std::unique_ptr<Gateway> gateway;
 };

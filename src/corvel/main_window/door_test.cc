@@ -8,7 +8,6 @@
 #include "corvel/servers/pool_file.h"
 #include "corvel/servers/server_list_file.h"
 #include "peers/gateway/gateway.h"
-#include "platform/desktop/keyboard.h"
 
 namespace corvel {
 namespace {
@@ -49,6 +48,33 @@ TEST(Door, ManyTimesIntoATerminalAndBackLeaveNothing) {
   }
   EXPECT_LE(last.threads, first->threads + late);
   EXPECT_LE(last.files, first->files + late);
+}
+
+TEST(Door, ATerminalIsClosedWhateverItIsCalled) {
+  Visitor visitor;
+  ASSERT_TRUE(visitor.sees("Локально")) << visitor.scene;
+  visitor.shown.type("enter");
+  ASSERT_TRUE(visitor.open_terminal()) << visitor.scene;
+  struct Case {
+    const char* command;
+    const char* title;
+  };
+  const Case cases[] = {
+      {"cd 'Мои проекты'", "~/Мои проекты"},
+      {"cd $'\\317'*", "~/\uFFFD"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.command);
+    visitor.enter(c.command);
+    ASSERT_TRUE(visitor.wait_until([&] { return visitor.shown.system->title.contains(c.title); }))
+        << visitor.shown.system->title;
+    visitor.open_palette();
+    ASSERT_TRUE(visitor.click_on("⋯") && visitor.click_on("Закрыть…")) << visitor.scene;
+    ASSERT_TRUE(visitor.click_on("Завершить Space\n")) << visitor.scene;
+    ASSERT_TRUE(visitor.sees("Группа закрыта")) << visitor.scene;
+    visitor.shown.type("enter");
+    ASSERT_TRUE(visitor.sees(" >")) << "a new one: " << visitor.scene;
+  }
 }
 
 TEST(Door, AServerThatInvitedUsIsInTheListFromThenOn) {
@@ -107,20 +133,10 @@ struct DoorToMachines : ::testing::Test {
     EXPECT_TRUE(visitor.sees("Ожидание допуска на сервере…")) << visitor.scene;
     EXPECT_TRUE(gateway->answer(gateway::Answer::Allow, 10s));
     EXPECT_TRUE(visitor.open_terminal()) << visitor.scene;
-    type("echo first-terminal");
+    visitor.enter("echo first-terminal");
     EXPECT_TRUE(visitor.sees("first-terminal")) << visitor.scene;
   }
 
-  void type(std::string_view line) {
-    visitor.shown.system->input_handler->insert_text({}, line);
-    visitor.shown.type("enter");
-  }
-  void open_palette() {
-    vantor::Keystroke comma = vantor::Keystroke::parse("ctrl-,").value();
-    vantor::PlatformKeyScope scope(
-        {vantor::PlatformKey::Kind::VirtualKey, platform::VK_OEM_COMMA, comma.modifiers});
-    visitor.shown.input(vantor::KeyPress{.keystroke = comma});
-  }
   /// Chooses a machine from the palette's list, by its row.
   void choose_machine(int row) {
     ASSERT_TRUE(visitor.sees("▾")) << visitor.scene;
@@ -140,7 +156,7 @@ struct DoorToMachines : ::testing::Test {
 };
 
 TEST_F(DoorToMachines, TheFirstTerminalWaitsUntilTheUserHasOneThere) {
-  open_palette();
+  visitor.open_palette();
   choose_machine(1);
   ASSERT_TRUE(visitor.sees("Машина: Office · office")) << visitor.scene;
   EXPECT_THAT(visitor.scene, HasSubstr("На сервере пока нет сессий."));
@@ -149,16 +165,16 @@ TEST_F(DoorToMachines, TheFirstTerminalWaitsUntilTheUserHasOneThere) {
   ASSERT_TRUE(visitor.sees("Машина: Headless · локально")) << visitor.scene;
   visitor.shown.type("escape");
   ASSERT_TRUE(visitor.sees("first-terminal")) << visitor.scene;
-  type("echo still-here");
+  visitor.enter("echo still-here");
   ASSERT_TRUE(visitor.sees("text 18,92 still-here")) << visitor.scene;
 
-  open_palette();
+  visitor.open_palette();
   choose_machine(1);
   ASSERT_TRUE(visitor.open_terminal()) << visitor.scene;
   EXPECT_THAT(visitor.shown.system->title, HasSubstr("Office · "));
-  type("echo office");
+  visitor.enter("echo office");
   ASSERT_TRUE(visitor.sees("text 18,52 office")) << visitor.scene;
-  open_palette();
+  visitor.open_palette();
   choose_machine(0);
   ASSERT_TRUE(visitor.sees("Машина: Headless · локально")) << visitor.scene;
   visitor.shown.type("escape");
@@ -167,7 +183,7 @@ TEST_F(DoorToMachines, TheFirstTerminalWaitsUntilTheUserHasOneThere) {
 
 TEST_F(DoorToMachines, OneWithoutItsBrainSaysSo) {
   office.reset();
-  open_palette();
+  visitor.open_palette();
   choose_machine(1);
   EXPECT_TRUE(visitor.sees("Машина недоступна или её маршрут изменился.")) << visitor.scene;
   visitor.shown.type("escape");
@@ -175,16 +191,12 @@ TEST_F(DoorToMachines, OneWithoutItsBrainSaysSo) {
 }
 
 TEST_F(DoorToMachines, OneOfThePoolIsThereBesideTheServer) {
-  open_palette();
+  visitor.open_palette();
   ASSERT_TRUE(visitor.sees("▾")) << visitor.scene;
   for (int i = 0; i < 5; ++i) visitor.shown.type("shift-tab");
   visitor.shown.type("enter");
   ASSERT_TRUE(visitor.sees("В пуле")) << visitor.scene;
-  vantor::Point mark;
-  const std::string scene = visitor.scene;
-  std::sscanf(scene.c_str() + scene.rfind("text ", scene.find("В пуле")), "text %f,%f", &mark.x,
-              &mark.y);
-  visitor.shown.click(mark);
+  EXPECT_TRUE(visitor.click_on("В пуле"));
   EXPECT_TRUE(visitor.sees("✓ В пуле")) << visitor.scene;
   visitor.shown.type("escape");
   EXPECT_TRUE(visitor.sees("панели: 0")) << visitor.scene;

@@ -1,7 +1,5 @@
 #include "corvel/file_drop/testing/brain_pane.h"
 
-#include <fmt/format.h>
-
 #include <chrono>
 #include <thread>
 
@@ -28,11 +26,10 @@ BrainPane::BrainPane(const std::string& instance) {
                      headless::OpenSize::Claim)
                .value();
   while (!in_use.glass->attached_stream()) std::this_thread::sleep_for(milliseconds(1));
-  take_pastes(true);
+  await_pastes(true);
 }
 
-void BrainPane::take_pastes(bool are_taken) const {
-  type(fmt::format("printf '\\033[?2004{}'\n", are_taken ? 'h' : 'l'));
+void BrainPane::await_pastes(bool are_taken) const {
   while (in_use.glass->terminal().bracketed_paste_mode() != are_taken)
     std::this_thread::sleep_for(milliseconds(1));
 }

@@ -1,4 +1,4 @@
-// A new terminal of a brain that runs already, as a window has it.
+// A new terminal of a brain that runs already, as a window has it, with bash at its prompt.
 #pragma once
 #include <string>
 
@@ -14,8 +14,8 @@ struct BrainPane {
   BrainPane(const BrainPane&) = delete;
 
   void type(std::string_view keys) const { (void)opened.link->send_input(keys); }
-  /// Has the shell turn bracketed pastes on or off, and waits for that.
-  void take_pastes(bool are_taken) const;
+  /// Waits for a program that takes bracketed pastes, as bash does, or for one that doesn't.
+  void await_pastes(bool are_taken) const;
 
   OpenedSession session;
   PaneInUse in_use;

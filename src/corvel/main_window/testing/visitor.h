@@ -14,7 +14,8 @@
 #include "corvel/appearance/appearance_menu.h"
 #include "corvel/main_window/door.h"
 #include "peers/gateway/testing/running_brain.h"
-#include "testing/temp_folder.h"
+#include "platform/desktop/keyboard.h"
+#include "testing/home.h"
 #include "vantor/elements/fake/shown_view.h"
 
 namespace corvel {
@@ -23,8 +24,6 @@ struct Visitor {
   static constexpr char instance[] = "door";
 
   Visitor() {
-    setenv("HOME", home.path().c_str(), 1);
-    setenv("SHELL", "/bin/sh", 1);
     setenv("ONDREL_MUX_INSTANCE", instance, 1);
     brain = std::make_unique<gateway::RunningBrain>(instance);
     shown.app->update([&](vantor::App& app) { install_appearance_and_keys(app, config); });
@@ -61,12 +60,28 @@ struct Visitor {
   /// Ends the shell, and goes from its server's sessions to the list.
   bool leave_terminal() {
     for (const char* key : {"e", "x", "i", "t", "enter"}) shown.type(key);
-    if (!sees("Session detached")) return false;
-    vantor::Point button;
-    const size_t line = scene.rfind("text ", scene.rfind(" Серверы\n"));
-    if (std::sscanf(scene.c_str() + line, "text %f,%f", &button.x, &button.y) != 2) return false;
-    shown.click(button);
-    return is_at_servers();
+    return sees("Session detached") && click_on(" Серверы\n") && is_at_servers();
+  }
+
+  /// Enters a line in the terminal.
+  void enter(std::string_view line) {
+    shown.system->input_handler->insert_text({}, line);
+    shown.type("enter");
+  }
+  void open_palette() {
+    vantor::Keystroke comma = vantor::Keystroke::parse("ctrl-,").value();
+    vantor::PlatformKeyScope scope(
+        {vantor::PlatformKey::Kind::VirtualKey, platform::VK_OEM_COMMA, comma.modifiers});
+    shown.input(vantor::KeyPress{.keystroke = comma});
+  }
+  /// Waits for the text. The last one counts, as it lies in front.
+  bool click_on(std::string_view text) {
+    if (!sees(text)) return false;
+    vantor::Point place;
+    const size_t line = scene.rfind("text ", scene.rfind(text));
+    if (std::sscanf(scene.c_str() + line, "text %f,%f", &place.x, &place.y) != 2) return false;
+    shown.click(place);
+    return true;
   }
 
   template <class F>
@@ -81,7 +96,7 @@ struct Visitor {
     return false;
   }
 
-  testing::TempFolder home;
+  testing::Home home;
   const std::string config = home / "config";
   std::unique_ptr<gateway::RunningBrain> brain;
   vantor::ShownView<Door> shown{Door::Start{.config_dir = config, .profile = {}, .remembered = {}}};

@@ -13,7 +13,7 @@
 #include "peers/brain/brain.h"
 #include "peers/brain/shell.h"
 #include "platform/os/child.h"
-#include "testing/temp_folder.h"
+#include "testing/home.h"
 
 namespace corvel {
 namespace {
@@ -47,8 +47,8 @@ Child start(std::string program, std::vector<std::string> arguments) {
 class CarrierTest : public testing::Test {
  protected:
   void SetUp() override {
-    setenv("HOME", home.path().c_str(), 1);
-    brain = brain::Brain::start("carried", brain::start_shells({})).value();
+    brain =
+        brain::Brain::start("carried", brain::start_shells(testing::shell_environment())).value();
     serving = std::thread([this] { brain->run(); });
     constexpr char carry[] =
         "mount --bind \"$1\" \"$2\" && exec env HOME=\"$2\" WSL_DISTRO_NAME=Debian "
@@ -72,7 +72,7 @@ class CarrierTest : public testing::Test {
   }
   std::vector<std::string> names() { return platform::disk().list(folder).value(); }
 
-  testing::TempFolder home;
+  testing::Home home;
   const std::string folder = home / ".ondrel-paste-v1";
   std::string instance = "carried";
   std::unique_ptr<brain::Brain> brain;
