@@ -2,7 +2,6 @@
 // writes into files what reached it; the screen is looked at for colours.
 #include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 #include <chrono>
@@ -12,7 +11,9 @@
 #include <optional>
 #include <thread>
 
+#include "corvel/connect/local_attach.h"
 #include "corvel/invitation/testing/qr_picture.h"
+#include "corvel/servers/pool_file.h"
 #include "peers/gateway/gateway.h"
 #include "platform/desktop/drag_drop.h"
 #include "platform/desktop/robot/drag_source.h"
@@ -23,7 +24,7 @@
 #include "platform/image/image.h"
 #include "platform/os/child.h"
 #include "platform/os/program.h"
-#include "testing/temp_folder.h"
+#include "testing/home.h"
 
 namespace corvel {
 namespace {
@@ -39,8 +40,16 @@ constexpr uint32_t prompt_color = 0xFF00FF;
 constexpr uint32_t mark_color = 0x00FF00;
 /// Only a button that most will want has it.
 constexpr uint32_t button_color = 0x1D5F72;
+/// The chosen page of the settings, where the list of sessions is.
+constexpr uint32_t page_color = 0xDEECEF;
+// Behind the words of a form's button: one that changes something, and one that ends terminals.
+constexpr uint32_t change_color = 0xDCE4E8;
+constexpr uint32_t end_color = 0xE8E0E1;
 
-bool wait_until(const std::function<bool()>& done, std::chrono::milliseconds at_most = 15s) {
+/// On a busy machine the client alone needs a quarter of that to start.
+constexpr std::chrono::seconds patience{60};
+
+bool wait_until(const std::function<bool()>& done, std::chrono::milliseconds at_most = patience) {
   auto deadline = std::chrono::steady_clock::now() + at_most;
   while (!done()) {
     if (std::chrono::steady_clock::now() > deadline) return false;
@@ -52,14 +61,7 @@ bool wait_until(const std::function<bool()>& done, std::chrono::milliseconds at_
 /// A user's home, a brain and the client, each a process of its own.
 class ClientStory : public ::testing::Test {
  protected:
-  ClientStory() {
-    // A pixel of the prompt has a colour by which it can be found.
-    testing::write_file(home_ / "rc", "PS1='\\[\\033[48;5;201m\\] \\[\\033[0m\\] '\ncd\n");
-    testing::write_file(home_ / "shell",
-                        fmt::format("#!/bin/sh\nexec bash --rcfile '{}' -i\n", home_ / "rc"));
-    chmod((home_ / "shell").c_str(), 0700);
-    start_brain();
-  }
+  ClientStory() { start_brain(); }
   ~ClientStory() override {
     for (std::optional<Child>* program : {&second_, &client_, &brain_}) {
       if (*program) (*program)->kill();
@@ -72,11 +74,9 @@ class ClientStory : public ::testing::Test {
   }
   Child start(std::string_view name, platform::Stream error = platform::Stream::Inherited) {
     return platform::start_child({.program = beside_us(name),
-                                  .environment = {{"HOME", home_.path()},
-                                                  {"XDG_CONFIG_HOME", home_ / "config"},
+                                  .environment = {{"XDG_CONFIG_HOME", home_ / "config"},
                                                   {"XDG_RUNTIME_DIR", home_.path()},
-                                                  {"ONDREL_MUX_INSTANCE", "story"},
-                                                  {"SHELL", home_ / "shell"}},
+                                                  {"ONDREL_MUX_INSTANCE", "story"}},
                                   .error = error})
         .value();
   }
@@ -138,9 +138,40 @@ class ClientStory : public ::testing::Test {
     });
   }
 
+  /// Goes to where the only Space is renamed or closed.
+  bool opens_menu_of_space() {
+    run("xdotool", {"mousemove", "640", "500"});  // no button is there to change its colour
+    press("ctrl+comma");
+    if (!sees_button(page_color)) return false;
+    // Up to the Space, and on to the last button in its row.
+    run("xdotool", {"key", "Page_Up", "Tab", "Tab", "Tab", "Tab", "Tab", "Return"});
+    return sees_button(change_color);
+  }
+
+  /// All that people do within a day, in the terminal that they see.
+  void spend_a_day();
+
   // ---- What the user gets ----
 
-  bool sees(uint32_t color) { return screen_.wait_for(color, 15s).has_value(); }
+  bool sees(uint32_t color) { return screen_.wait_for(color, patience).has_value(); }
+  /// A whole button. Single pixels of its colour are on edges elsewhere.
+  bool sees_button(uint32_t color) {
+    return wait_until([&] { return screen_.count(color) > 1000; });
+  }
+  bool sees_title(std::string_view part) {
+    return wait_until([&] {
+      return run("xdotool", {"search", "--name", "ondrel-corvel", "getwindowname", "%@"})
+          .contains(part);
+    });
+  }
+  /// As another client has them in its list.
+  std::vector<ProjectedRow> terminals() {
+    NamedSession other =
+        connect_existing_mux(headless::LocalMux{"story"}, {}, [] { return false; }).value();
+    std::vector<ProjectedRow> rows = other.session.view->rows();
+    other.session.view->brain()->connection->shut_down();
+    return rows;
+  }
   bool makes(const std::string& name) {
     return wait_until([&] { return std::filesystem::exists(home_ / name); });
   }
@@ -161,10 +192,55 @@ class ClientStory : public ::testing::Test {
     return screen;
   }
 
-  testing::TempFolder home_;
+  testing::Home home_;
   ScreenWatch& screen_ = the_screen();
   std::optional<Child> brain_, client_, second_;
 };
+
+void ClientStory::spend_a_day() {
+  enter("cd *\\ *");
+  ASSERT_TRUE(sees_title("~/Мои проекты"));
+  ASSERT_TRUE(opens_menu_of_space());
+  run("xdotool", {"key", "Tab", "Return"});
+  type("Work");
+  press("Return");
+  EXPECT_TRUE(wait_until([&] { return terminals().at(0).space_label == "Work"; }));
+  ASSERT_TRUE(sees_button(page_color));
+  press("Escape");
+  ASSERT_TRUE(sees(prompt_color));
+
+  const std::string text = "первая\nвторая\n";
+  run("xclip", {"-selection", "clipboard"}, text);
+  take_text("~/pasted");
+  press("ctrl+v");
+  press("ctrl+d");
+  EXPECT_EQ(file("pasted", text), text);
+
+  // The title changes all the time while the user reads what will end.
+  enter("sh ~/progress");
+  ASSERT_TRUE(sees_title("files are done"));
+  ASSERT_TRUE(opens_menu_of_space());
+  run("xdotool", {"key", "Tab", "Tab", "Return"});
+  ASSERT_TRUE(sees_button(end_color)) << "what will end";
+  run("xdotool", {"key", "Tab", "Return"});
+  ASSERT_TRUE(wait_until([&] { return terminals().empty(); }));
+  ASSERT_TRUE(opens_new_shell());
+
+  // The next start comes back to the same shell.
+  enter("mine=yes; cd ~/$'\\317'*");
+  ASSERT_TRUE(sees_title("~/\uFFFD"));
+  close_client();
+  open_client();
+  enter("echo $mine $PWD > ~/shell");
+  const std::string shell = "yes " + home_.archive + "\n";
+  EXPECT_EQ(file("shell", shell), shell);
+}
+
+TEST_F(ClientStory, ADayOnThisMachine) {
+  platform::robot::WindowManager manager;
+  open_client();
+  spend_a_day();
+}
 
 TEST_F(ClientStory, TypingInEveryLayout) {
   open_client();
@@ -403,7 +479,6 @@ TEST_F(ClientStory, TheNextStartComesBackAlthoughAFileIsStillOpen) {
 }
 
 TEST_F(ClientStory, AServerInvitesWithAPicture) {
-  setenv("HOME", home_.path().c_str(), 1);  // where the gateway looks for the brain
   auto gateway =
       gateway::Gateway::start({.folder = home_ / "gateway", .instance = "story"}).value();
   auto picture =
@@ -412,10 +487,13 @@ TEST_F(ClientStory, AServerInvitesWithAPicture) {
   platform::robot::MessageBus bus;
   setenv("DBUS_SESSION_BUS_ADDRESS", bus.address().c_str(), 1);
   platform::robot::Portal dialogs(bus.address());
-  dialogs.uris = {"file://" + (home_ / "invitation.png")};
+  dialogs.uris = {platform::uri_of_file(home_ / "invitation.png")};
 
-  // Without a terminal to go back to, the client begins with its list.
-  std::filesystem::remove(home_ / "config/ondrel-corvel/far-v1/last-active-v1.json");
+  // Without a terminal to go back to, the client begins with its list. Without a second server,
+  // sessions are closed and renamed behind the gateway.
+  const std::string config = home_ / "config/ondrel-corvel";
+  std::filesystem::remove(config + "/far-v1/last-active-v1.json");
+  ASSERT_TRUE(write_pool_file(config, {}));
   platform::robot::WindowManager manager;
   client_ = start("ondrel-corvel");
   auto has_button = [&] { return screen_.count(button_color) > 4000; };
@@ -427,8 +505,9 @@ TEST_F(ClientStory, AServerInvitesWithAPicture) {
   press("Return");
   ASSERT_TRUE(wait_until(has_button)) << "the server to check";
   press("Return");
-  ASSERT_TRUE(gateway->answer(gateway::Answer::Allow, 15s));
-  EXPECT_TRUE(opens_new_session());
+  ASSERT_TRUE(gateway->answer(gateway::Answer::Allow, patience));
+  ASSERT_TRUE(opens_new_session());
+  spend_a_day();
 }
 
 TEST_F(ClientStory, TheTerminalInWhichItWasStartedIsClosed) {
