@@ -149,9 +149,9 @@ SeenRows JumpLayer::rows() const {
   for (auto row = static_cast<size_t>(scrolled / jump_row_height); row < model_->rows().size();
        ++row) {
     const float top = view.top() + static_cast<float>(row) * jump_row_height - scrolled;
-    if (top >= view.bottom()) break;
     const vantor::Bounds place{{view.left(), top}, {view.size.width, jump_row_height}};
     seen.push_back({row_id(model_->entry(model_->rows()[row])), place.intersect(view)});
+    if (top >= view.bottom()) break;  // one more, which shows that the list has grown
   }
   return seen;
 }

@@ -29,8 +29,8 @@ class Layer {
 
   /// The whole window is the layer's, and nothing behind it is drawn.
   virtual bool fills_window() const { return false; }
-  /// What can be seen of the list that the layer shows. Where it has changed since the last frame,
-  /// the new rows are in the places of the old ones.
+  /// The rows of the layer's list that can be seen, each with its place in the last frame. A row
+  /// that has come since then has the place of the one that stood there.
   virtual SeenRows rows() const { return {}; }
   /// It leaves room for the window's frame by itself.
   virtual bool minds_frame() const { return !fills_window(); }

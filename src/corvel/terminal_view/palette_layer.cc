@@ -153,9 +153,11 @@ SeenRows PaletteLayer::rows() const {
   SeenRows seen;
   for (size_t item = std::max(list.logical_scroll_top().item_ix, lead);
        item < lead + sessions.rows().size(); ++item) {
-    std::optional<vantor::Bounds> place = list.bounds_for_item(item);
+    const std::optional<vantor::Bounds> place = list.bounds_for_item(item);
+    seen.push_back({row_id(sessions.key(sessions.rows()[item - lead])),
+                    place.value_or(vantor::Bounds()).intersect(view)});
+    // One more than can be seen, which shows that the list has grown. A new row has no place yet.
     if (!place || place->top() >= view.bottom()) break;
-    seen.push_back({row_id(sessions.key(sessions.rows()[item - lead])), place->intersect(view)});
   }
   return seen;
 }

@@ -458,6 +458,38 @@ TEST_F(TwoServers, AClickOpensNoTerminalThatHasJustComeUnderThePointer) {
   EXPECT_THAT(work.asked(), HasSubstr("<activate p1>"));
 }
 
+TEST_F(TwoServers, AClickIntoTheSearchOpensNoNewTerminalThoughTheListHasGrownSince) {
+  terminal.worker.tell(session("Проект[: make vim]", "u"));
+  work.tell(session("Работа[: mail irc]", "w"));
+  desk.press("ctrl-shift-o", 'O');
+  pause();
+  const vantor::Point irc = desk.place_of("irc");
+  terminal.worker.tell(session("Проект[: make vim top]", "u"));
+  desk.settle();
+  work.tell(session("Работа[: mail irc top]", "w"));
+  desk.settle();
+  work.asked();
+  desk.click(irc);
+  EXPECT_EQ(work.asked(), "");
+}
+
+TEST_F(PaletteStory, AClickOpensNoNewTerminalThoughTheListHasGrownSince) {
+  terminal.worker.tell(session("Проект[: bash zen fish zsh zig]", "u"));
+  open();
+  desk.type("z");  // only terminals are found, so that a new one may be the last row
+  pause();
+  const vantor::Point zsh = desk.place_of("zsh");
+  terminal.worker.tell(session("Проект[: bash zen zip fish zig]", "u"));
+  desk.settle();
+  terminal.worker.tell(session("Проект[: bash zen zip fish zig zoo]", "u"));
+  asked();
+  desk.click(zsh);
+  EXPECT_EQ(asked(), "");
+  pause();
+  desk.click(zsh);
+  EXPECT_EQ(asked(), "<activate p3>");
+}
+
 TEST_F(TwoServers, AClickCountsWhereTheSameRowStoodBefore) {
   for (bool is_search : {true, false}) {
     SCOPED_TRACE(is_search);
