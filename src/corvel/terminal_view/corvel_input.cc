@@ -184,7 +184,7 @@ void Corvel::take_input(InputItem item, Context& cx) {
 }
 
 void Corvel::take_step(InputItem step, Context& cx) {
-  if (typing_.drops_step()) return cx.notify();  // what the user types next is dropped, too
+  if (typing_.drops_step(front() != nullptr)) return cx.notify();
   const bool is_lost = front() == &message_ && !is_live(shown_, connections_);
   if ((typing_.awaits_return() || is_lost) && leave_lost_terminal(step, cx)) return;
   if (auto now = typing_.take_step(std::move(step), cx.app().now()))

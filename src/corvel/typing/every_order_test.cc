@@ -164,7 +164,7 @@ class World {
     is_in_line_ = false;
     press({.modifiers = {.control = true}, .key = "tab"});
     if (is_for_list()) return false;
-    if (typing_.drops_step()) return true;
+    if (typing_.drops_step(is_listed_)) return true;
     if (auto step = typing_.take_step(PaneStep{}, now_)) carry_out(*step);
     return true;
   }

@@ -192,20 +192,20 @@ std::optional<InputItem> Typing::take_next() {
 
 // ---- Steps ----
 
-bool Typing::drops_step() {
+bool Typing::drops_step(bool is_covered) {
   if (!interrupted_by_) return false;
   // Whoever has typed on after a loss may only have looked at the keyboard.
   const bool types_on = line_ == Line::Torn && has_lost();
-  const bool has_looked = follows_pause() && sight_.has_read() && !types_on;
-  if (!has_looked) lose_step();
-  return !has_looked;
+  if (follows_pause() && sight_.has_read() && !types_on) return false;
+  if (!is_covered || types_on) lose_step();
+  return true;
 }
 
 /// What the user does next would be for a place where they aren't.
 void Typing::lose_step() {
   if (!interrupted_by_) interrupted_by_ = By::List;
   lose({});
-  line_ = Line::Stale;  // with the step they were done with it
+  line_ = Line::Stale;  // the step has ended their line, and a part of it may still stand there
 }
 
 std::optional<InputItem> Typing::take_step(InputItem step, vantor::Instant now) {

@@ -129,8 +129,9 @@ class Typing {
 
   /// To be called before take_step(). Drops the step, and returns true, where something else came
   /// and the user hasn't looked: they believe to be elsewhere. After "Ctrl+Tab Ctrl+Tab", of which
-  /// the first one led nowhere, the second would end one terminal short.
-  bool drops_step();
+  /// the first one led nowhere, the second would end one terminal short. They read that input was
+  /// lost, unless the terminal `is_covered` and they haven't typed on: then they miss nothing.
+  bool drops_step(bool is_covered);
   /// Drops a step that would lead where the user doesn't expect, such as to another machine.
   void lose_step();
   /// A new line begins with the step. Gives it back where it is to be carried out now; else it

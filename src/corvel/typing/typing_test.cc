@@ -50,7 +50,7 @@ class Story {
     if (std::holds_alternative<PaneStep>(item)) go(1);
   }
   void step(FarCommand::JumpTo to) {
-    if (typing_.drops_step()) return;
+    if (typing_.drops_step(is_covered_)) return;
     if (auto item = typing_.take_step(PaneStep{to}, now_)) type(*item);
   }
   void go(int64_t steps) {
@@ -206,6 +206,8 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       // Something comes in front.
       {"the rest of a line", "ls{message}x\n{seen again}{pause}y", "a:lsy"},
       {"its Enter comes after a pause", "{step}x{no other}y{pause}\n{pause}z", "a:<1>z"},
+      {"a step is no part of a line", "ls\n{message}{step}{seen again}{pause}x\n", "a:ls\nx\n"},
+      {"... though what follows it is lost", "ls\n{message}{step}x{seen again}\n", "a:ls\n"},
       {"a held key repeats where it was pressed", "x{held x}{step}{held x}{b}{held x}", "a:xx<1>"},
       {"also on its way", "{step}x{held x}{b}{held x}", "a:<1> b:xxx"},
   };
