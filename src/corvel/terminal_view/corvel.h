@@ -194,8 +194,11 @@ class Corvel {
   /// has taken one out.
   void follow_pool(Window& window, Context& cx);
   PaletteLayer& palette() { return palette_; }
-  /// The user has clicked on what lies in front of the terminal, so they have looked at it.
-  void note_click() { typing_.turn(); }
+  /// The user has clicked on what lies in front of the terminal, so they have looked at it. Where
+  /// it has only just come, they may have meant the terminal, or only the window.
+  void note_click(vantor::Instant now) {
+    if (!typing_.is_unread(now)) typing_.turn();
+  }
   MachinesBehind& machines() { return machines_; }
   /// What an input method is still composing.
   const std::string& composed_text() const { return composition_.text(); }

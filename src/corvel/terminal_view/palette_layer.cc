@@ -165,7 +165,7 @@ SeenRows PaletteLayer::rows() const {
 vantor::AnyElement PaletteLayer::render(Corvel& corvel, Window& window, Context& cx) {
   auto act = [view = cx.weak()](PaletteAction action, Window& window, vantor::App& app) {
     (void)view.update(app, [&](Corvel& self, Context& cx) {
-      self.note_click();
+      self.note_click(cx.app().now());
       self.palette().act(std::move(action), self, window, cx);
     });
   };

@@ -757,5 +757,93 @@ TEST_F(TwoServers, WhenTheShownOneIsLostTheOtherOneIsListed) {
   EXPECT_THAT(desk.seen(), HasSubstr("Работа"));
 }
 
+// ---- Back from another window ----
+
+TEST_F(PaletteStory, AClickThatBringsTheWindowToTheFrontAnswersNoMessage) {
+  desk.system->set_active(false);
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Failed{"the server is gone"}});
+  const vantor::Point button = desk.place_of("Новый терминал");
+  pause();
+  desk.system->set_active(true);
+  desk.click(button);
+  EXPECT_THAT(desk.seen(), HasSubstr("the server is gone"));
+  pause();
+  desk.click(button);
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("the server is gone"))) << "it tries to open one";
+}
+
+TEST_F(PaletteStory, AMessageTellsOfWhatWasTypedForATerminalThatNeverCame) {
+  Worker again;
+  desk.servers = {{headless::LocalMux{}, &again}};
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Failed{"the server is gone"}});
+  pause();
+  enter();  // a new terminal
+  desk.type("make");
+  enter();
+  ASSERT_TRUE(again.events);
+  again.events.send({WorkerEvent::Failed{"no answer"}});
+  desk.settle();
+  desk.platform->fake_dispatcher->advance(std::chrono::seconds(5));
+  EXPECT_THAT(desk.seen(), HasSubstr("no answer. Последний ввод мог не дойти."));
+}
+
+TEST_F(TwoServers, BackAtAMessageAStepLeadsToNoOtherMachine) {
+  desk.system->set_active(false);
+  terminal.worker.connected->connection->shut_down();
+  terminal.worker.events.send({WorkerEvent::Failed{"the server is gone"}});
+  pause();
+  desk.system->set_active(true);
+  pause();
+  work.asked();
+  desk.press("ctrl-tab", platform::VK_TAB);
+  desk.type("make");
+  enter();
+  EXPECT_EQ(work.asked(), "");
+  pause();
+  desk.press("ctrl-tab", platform::VK_TAB);
+  EXPECT_THAT(work.asked(), HasSubstr("<activate p1>"));
+}
+
+TEST_F(PaletteStory, BackAtAListAStepLosesNothing) {
+  desk.press("ctrl-d", 'D');
+  desk.system->set_active(false);
+  terminal.pane.end(session("Проект[Сборка: make vim]", "u"));
+  pause();
+  desk.system->set_active(true);
+  pause();
+  asked();
+  desk.press("ctrl-tab", platform::VK_TAB);
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Последний ввод мог не дойти")));
+  pause();
+  desk.type("vim");
+  enter();
+  EXPECT_EQ(asked(), "<activate p2>");
+}
+
+struct BackWithoutALook : TwoServers, ::testing::WithParamInterface<const char*> {};
+
+INSTANTIATE_TEST_SUITE_P(Palette, BackWithoutALook,
+                         ::testing::Values("Сессии", "Поиск…", "ctrl-c", "ctrl-l", "ctrl-tab",
+                                           "ctrl-shift-o"));
+
+TEST_P(BackWithoutALook, TheNextLineRunsInNoOtherTerminal) {
+  const std::string first = GetParam();  // where the window is clicked, or what is pressed there
+  desk.press("ctrl-d", 'D');
+  desk.system->set_active(false);
+  terminal.pane.end(session("Проект[Сборка: make vim]", "u"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Session detached"));
+  pause();
+  asked();
+  desk.system->set_active(true);
+  const bool is_key = first.starts_with("ctrl");
+  if (!is_key) desk.click(desk.place_of(first));
+  pause();
+  if (is_key) desk.press(first);
+  enter();
+  EXPECT_EQ(asked() + work.asked(), "");
+}
+
 }  // namespace
 }  // namespace corvel

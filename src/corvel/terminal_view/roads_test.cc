@@ -413,6 +413,12 @@ TEST_F(Roads, AClickIntoAListThatCameByItselfWaitsUntilItCanBeRead) {
   EXPECT_THAT(work.asked(), HasSubstr("<activate p1>"));
 }
 
+TEST_F(Roads, WhoeverHasEndedTheirShellMayClickOnAButtonAtOnce) {
+  end_shell();
+  desk.click(desk.place_of("Диктовка"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Вкл."));
+}
+
 TEST_F(Roads, TheListOfPanesLeadsAwayFromALostTerminal) {
   break_line();
   desk.press("ctrl-shift-o", 'O');

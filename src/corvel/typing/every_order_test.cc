@@ -28,8 +28,8 @@ class World {
   static constexpr std::string_view usual = "x$_>+";
   /// - it never comes, = and a list tells so, ! a letter is lost on its way, ~ the connection
   /// of both breaks, # a list comes, ^ Escape, z they are away for an hour, w they are in another
-  /// window; in both cases they don't look whether a list has come
-  static constexpr std::string_view all = "x$_>+-=!~#^zw";
+  /// window; in both cases they don't look whether a list has come; c Ctrl+C
+  static constexpr std::string_view all = "x$_>+-=!~#^zwc";
 
   /// False where that can't happen now.
   bool happen(char event) {
@@ -37,6 +37,7 @@ class World {
       case 'x': type(); break;
       case '$': enter(); break;
       case '_': look(); break;
+      case 'c': clear(); break;
       case 'w':
         typing_.see(Sight::At::Nothing, now_);
         show();
@@ -146,6 +147,18 @@ class World {
     }
   }
 
+  /// In a list Ctrl+C does nothing.
+  void clear() {
+    if (target_ != list) {
+      believed_[target_].clear();
+      is_in_line_ = false;
+    }
+    const vantor::Keystroke key{.modifiers = {.control = true}, .key = "c"};
+    press(key);
+    if (is_for_list()) return;
+    if (auto typed = typing_.take(PressedKey{.keystroke = key}, now_)) carry_out(*typed);
+  }
+
   /// In the middle of a line it's the keyboard that they look at.
   void look() {
     now_ += 1s;
@@ -200,7 +213,10 @@ class World {
     if (auto* typed = std::get_if<TypedInput>(&item)) {
       stands_[here_] += typed->text;
     } else if (auto* key = std::get_if<PressedKey>(&item)) {
-      run(here_, enters_[std::stoul(*key->keystroke.key_char)]);
+      if (key->keystroke.key == "c")
+        stands_[here_].clear();
+      else
+        run(here_, enters_[std::stoul(*key->keystroke.key_char)]);
     } else {
       awaited_ = walk && walk->steps % 2 == 0 ? here_ : 1 - here_;
       typing_.begin(SlotId::None, "", now_);

@@ -24,17 +24,15 @@ bool is_enter(const vantor::Keystroke& stroke) {
          (stroke.modifiers.control && (stroke.key == "m" || stroke.key == "j"));
 }
 
-/// Does the key belong to a line? Up fetches one from the shell's history, but Down is pressed by
-/// whoever looks for a row in a list.
-bool types(const vantor::Keystroke& stroke) {
-  return !is_enter(stroke) && !stroke.modifiers.control && stroke.key != "escape" &&
-         stroke.key != "down";
+/// Does whoever presses the key know that something is in front of the terminal? Down looks for a
+/// row in a list, but Up fetches a line from the shell's history.
+bool looks_around(const vantor::Keystroke& stroke) {
+  return stroke.key == "escape" || stroke.key == "down";
 }
 
-/// Does it type or choose something? Other keys do no harm to whoever hasn't looked.
-bool acts(const vantor::Keystroke& stroke) {
-  const bool pastes = stroke.modifiers.control && stroke.key == "v";
-  return is_enter(stroke) || types(stroke) || pastes;
+/// Does the key belong to a line?
+bool types(const vantor::Keystroke& stroke) {
+  return !is_enter(stroke) && !stroke.modifiers.control && !looks_around(stroke);
 }
 
 /// Two ways may lead to the same terminal, and both to what was lost there.
@@ -101,7 +99,7 @@ void Typing::press(const vantor::KeyPress& key) {
 void Typing::press_after_absence(const vantor::KeyPress& key) {
   const vantor::Instant last = std::exchange(was_there_, key.pressed_at).value_or(key.pressed_at);
   const bool was_away = key.pressed_at - last >= absence;
-  if (was_away && interrupted_by_ && !sight_.has_read_terminal() && acts(key.keystroke))
+  if (was_away && interrupted_by_ && !sight_.has_read_terminal() && !looks_around(key.keystroke))
     sight_.mark_unread(key.pressed_at);
 }
 

@@ -229,6 +229,31 @@ TEST(Typing, AListThatWasReadBeforeALookElsewhereIsNothingNew) {
   }
 }
 
+TEST(Typing, OnlyAListThatWasReadIsNothingNewBehindALookElsewhere) {
+  for (const char* key : {"enter", "escape"}) {
+    for (Typing::By what : {Typing::By::Message, Typing::By::UnexpectedList}) {
+      vantor::Instant now{1h};
+      Typing typing;
+      typing.interrupt(what);
+      typing.see(Sight::At::Front, now);
+      typing.see(Sight::At::Nothing, now += 1s);
+      typing.see(Sight::At::Front, now += 10s);
+      typing.press({.keystroke = {.key = key}, .pressed_at = now += 1s});
+      EXPECT_EQ(typing.is_interrupted(), std::string_view(key) == "enter") << "Escape does no harm";
+    }
+  }
+}
+
+TEST(Typing, TheReleaseOfAnEnterThatEndedAShellIsNoLoss) {
+  const vantor::Instant now{1h};
+  const PressedKey release{.keystroke = {.key = "enter"}, .event = KeyEvent::Release};
+  Typing typing;
+  typing.press({.keystroke = {.key = "enter"}, .pressed_at = now});
+  typing.interrupt(Typing::By::List);
+  EXPECT_FALSE(typing.take(release, now));
+  EXPECT_FALSE(typing.has_lost());
+}
+
 TEST(Typing, WhatATerminalLacksIsKnownWhicheverWayLeadsThere) {
   Typing typing;
   typing.arrive({"ssh", "u", "a"}, true, {});
@@ -294,6 +319,7 @@ TEST(Typing, AnEnterIsForWhoeverGotTheLettersOfItsLine) {
       {"... or has looked for a row", "", By::UnexpectedList, "_>>\n", "_yyy"},
       {"a message takes no letter", "", By::Message, "_cd_\nmake\n", "_nn_nnnnnn"},
       {"... but Enter", "", By::Message, "_\n", "_y"},
+      {"... also behind a key that it doesn't know", "", By::Message, "_>make\n", "_ynnnnn"},
   };
   for (const Case& c : cases) {
     vantor::Instant now{1h};
