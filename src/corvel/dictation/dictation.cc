@@ -260,16 +260,17 @@ void Dictation::check(DictationWindow& window) {
   if (!is_same) drop(window);
 }
 
-void Dictation::drop(DictationWindow& window) {
+void Dictation::drop(DictationWindow& window, std::string_view why) {
   if (!active_) return;
   const bool has_dropped_input = active_->has_dropped_input;
   const PaneKey pane = active_->pane.key.pane;
   active_.reset();
   window.redraw();
-  if (has_dropped_input) window.lose_input(pane);
+  if (has_dropped_input) window.lose_input(pane, why);
 }
 
 void Dictation::end(std::string_view message, DictationWindow& window) {
+  if (active_->has_dropped_input) return drop(window, message);  // both are read in one place
   active_->turn.reset();
   active_->paste.reset();
   active_->text.clear();

@@ -43,8 +43,9 @@ class DictationWindow {
   virtual void redraw() = 0;
   /// The text stands in the pane: its tab isn't paused any more, and its live end is to be seen.
   virtual void show_typed_text() = 0;
-  /// Something that was typed into this pane is lost, and the user reads so.
-  virtual void lose_input(const PaneKey& pane) = 0;
+  /// Something that was typed into this pane is lost, and the user reads so, and `why` if that is
+  /// known.
+  virtual void lose_input(const PaneKey& pane, std::string_view why) = 0;
 
  protected:
   ~DictationWindow() = default;
@@ -99,9 +100,9 @@ class Dictation {
   /// Ends the dictation unless all is as it was when it began. To be called before each frame and
   /// key, and whenever the window is activated or left.
   void check(DictationWindow& window);
-  /// Ends the dictation without a word, for instance because something opens in front of the
-  /// terminal.
-  void drop(DictationWindow& window);
+  /// Ends the dictation, for instance because something opens in front of the terminal. Only where
+  /// something typed is lost with it the user reads so, and `why`.
+  void drop(DictationWindow& window, std::string_view why = {});
 
  private:
   struct Active;

@@ -32,7 +32,7 @@ class Dictations : public testing::Test, public DictationWindow {
   }
   void redraw() override {}
   void show_typed_text() override { has_typed = true; }
-  void lose_input(const PaneKey&) override { has_lost = true; }
+  void lose_input(const PaneKey&, std::string_view why) override { told_loss = why; }
 
   // ---- What happens ----
 
@@ -79,7 +79,8 @@ class Dictations : public testing::Test, public DictationWindow {
   bool is_worker_there = true;
   std::optional<FarCommand::PasteText> sent;
   bool has_typed = false;
-  bool has_lost = false;
+  /// Why something typed was lost, once it was told.
+  std::optional<std::string> told_loss;
 
   base::Sender<TurnEvent> speaker;
   std::shared_ptr<TurnControl> control;
@@ -139,12 +140,21 @@ TEST_F(Dictations, WhatIsTypedWhileThePhraseIsOnItsWayIsLostAndTold) {
     if (typed == Typed::Text) EXPECT_TRUE(dictation.drops_input());
     if (typed == Typed::Enter) EXPECT_TRUE(press("enter"));  // two commands would run as one
     hear(TurnEvent::Final{Secret(std::string("покажи файлы"))});
-    EXPECT_FALSE(has_lost) << "or the phrase would go with it";
+    EXPECT_FALSE(told_loss) << "or the phrase would go with it";
     answer({TextPasteReply::Confirmed{}});
     EXPECT_TRUE(std::exchange(has_typed, false));
-    EXPECT_EQ(std::exchange(has_lost, false), typed != Typed::Nothing);
+    EXPECT_EQ(std::exchange(told_loss, {}).has_value(), typed != Typed::Nothing);
     EXPECT_FALSE(dictation.drops_input());
   }
+}
+
+TEST_F(Dictations, WhatIsLostWithAPhraseIsToldOnceAndNotWithTheNextKey) {
+  dictate("покажи файлы");
+  EXPECT_TRUE(dictation.drops_input());
+  answer({TextPasteReply::Refused{}});
+  EXPECT_EQ(std::exchange(told_loss, {}), "Вставка отклонена");
+  press("a");
+  EXPECT_EQ(told_loss, std::nullopt);
 }
 
 TEST_F(Dictations, SeveralLinesThatComeBackCanBeCopied) {

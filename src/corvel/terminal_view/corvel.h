@@ -161,7 +161,7 @@ class Corvel {
   /// Something typed won't arrive, and the user reads why.
   void lose_input(std::string why, Context& cx);
   /// The same for any pane: the user reads so once they are there.
-  void lose_input_in(const PaneKey& pane, Context& cx);
+  void lose_input_in(const PaneKey& pane, std::string why, Context& cx);
 
   /// Something can't be done. The palette opens with the reason and with where else to go, and a
   /// terminal that was on its way is given up. Where the connection to a server is `lost`, the text
@@ -240,15 +240,14 @@ class Corvel {
   /// The user waits for a terminal of another server than the current one.
   bool is_leaving_server() const;
   /// The slot's connection is gone, and with it what was chosen there. The shown terminal
-  /// `may_return`: what is typed waits for that. Returns whether input is lost.
-  bool lose_server(const PaneSlot& slot, bool may_return, Context& cx);
+  /// `may_return`: what is typed waits for that.
+  void lose_server(const PaneSlot& slot, bool may_return, Context& cx);
   /// The user waits for a terminal of this server, or is in one.
   bool is_awaited(const PaneSlot& slot) const;
   bool comes_back_upgraded(Window& window, Context& cx);
   void give_up_choice(std::string why, Context& cx);
-  /// The user has turned away from a terminal that was on its way. If they had typed something for
-  /// it, they read that it is lost.
-  void call_off_choice(Context& cx);
+  /// Once for each loss, where the user looks.
+  void tell_lost_input(Context& cx);
   bool has_shown_terminal(const PaneSlot& slot) const;
   /// The shell of the shown terminal has ended, and the connection is still there.
   bool has_ended_terminal() const;

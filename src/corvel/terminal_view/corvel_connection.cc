@@ -89,7 +89,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
     const bool may_return = is_current && is_coming_back;
     const bool is_missed =
         typing_.awaits_another_from(slot.id) && !may_return && !palette_.is_behind();
-    if (!is_missed) lose_server(slot, may_return, cx);
+    lose_server(slot, may_return, cx);
     if (palette_.palette()) tell_palette_of_loss(slot, status.text, was_connected, cx);
     if (is_missed) show_error(status.text, cx, Typing::By::List, slot.id);
   }
@@ -144,13 +144,11 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   // The user may go back to the terminal, and what they type waits for that.
   const bool may_return =
       is_current && shown_ && can_reconnect() && memory_.last()->pane == shown_->key();
-  const bool is_told_here = is_current || palette_.palette();  // else by show_error()
-  const bool has_lost = is_told_here && lose_server(slot, may_return, cx);
+  lose_server(slot, may_return, cx);
   if (is_current && comes_back_upgraded(window, cx)) return;
   if (palette_.palette()) {
     tell_palette_of_loss(slot, failed.text, was_there, cx);
   } else if (is_missed) {
-    if (has_lost) failed.text = with_lost_input(std::move(failed.text));
     // Nothing else on the page would say which server it is.
     if (failed.text.starts_with(brain_not_running))
       failed.text = slot.label + " · " + std::move(failed.text);
@@ -160,11 +158,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   if (was_there) list_again(slot, window, cx);
 }
 
-bool Corvel::lose_server(const PaneSlot& slot, bool may_return, Context& cx) {
-  const bool has_lost =
-      is_awaited(slot) && typing_.lose_server(slot.id, may_return, cx.app().now());
-  if (has_lost && palette_.palette()) palette_.palette()->note_lost_input();
-  return has_lost;
+void Corvel::lose_server(const PaneSlot& slot, bool may_return, Context& cx) {
+  if (is_awaited(slot)) typing_.lose_server(slot.id, may_return, cx.app().now());
 }
 
 /// While the user waits for a terminal of another server, only that server matters to them.
@@ -192,9 +187,13 @@ void Corvel::give_up_choice(std::string why, Context& cx) {
   cx.notify();
 }
 
-void Corvel::call_off_choice(Context& cx) {
-  // If the terminal itself tells of the loss, it isn't said twice.
-  if (typing_.call_off() && !typing_.has_lost()) flash_notice(with_lost_input({}), cx);
+void Corvel::tell_lost_input(Context& cx) {
+  if (message_.is_waiting()) return;  // it makes way for something that can tell it
+  if (!typing_.take_untold_loss()) return;
+  if (palette_.is_open()) return palette_.palette()->note_lost_input();
+  if (typing_.has_lost()) return;  // the terminal has a notice, or the message in its place
+  if (message_.is_open()) return message_.note_lost_input();
+  flash_notice(with_lost_input(notices_.shown().value_or("")), cx);
 }
 
 bool Corvel::has_shown_terminal(const PaneSlot& slot) const {
@@ -220,7 +219,7 @@ void Corvel::take_back_typed(const PaneSlot& slot, bool was_shown,
     if (was_shown && input->origin == shown_->key() && !typing_.awaits_another()) {
       typed.push_back(TypedInput{std::move(input->bytes)});
     } else {
-      typing_.lose_in(input->origin.pane);
+      typing_.lose_in(input->origin.pane, {});
     }
   }
   if (!was_shown) return;
@@ -233,7 +232,7 @@ void Corvel::take_back_typed(const PaneSlot& slot, bool was_shown,
   sent.mark_broken(pane.pane_id);
   const headless::ResendStore::Loss loss = sent.take_loss(pane.pane_id);
   if (loss != headless::ResendStore::Loss::None)
-    typing_.lose_in(pane, loss == headless::ResendStore::Loss::Paste);
+    typing_.lose_in(pane, {.cuts_paste = loss == headless::ResendStore::Loss::Paste});
 }
 
 // ---- What a running session tells ----
@@ -281,9 +280,8 @@ void Corvel::apply(SessionEvent::SessionsListed& listed, Window& window, Context
   if (!listed.note.empty()) {
     // The new connection doesn't bring the lost terminal back.
     const bool is_gone = typing_.awaits_return() && !has_shown_terminal(slot);
-    const bool has_lost = is_gone && typing_.call_off();
+    if (is_gone) typing_.call_off();
     open_palette_by_itself(is_expected ? Typing::By::List : Typing::By::UnexpectedList, window, cx);
-    if (has_lost) palette_.palette()->note_lost_input();
   }
   // The next start needn't look for a terminal that the user has ended.
   if (has_ended_terminal()) memory_.forget_ended(*shown_->brain, shown_->row.pane_id);

@@ -113,10 +113,8 @@ bool Corvel::call_off_late_terminal(const vantor::KeyPress& press, Window& windo
   } else if (can_go_back()) {
     go_back_to_terminal(window, cx);
   } else {
-    const bool has_lost = typing_.call_off();
+    typing_.call_off();
     open_palette(window, cx);
-    Palette* palette = palette_.palette();
-    if (palette && has_lost) palette->note_lost_input();
   }
   return true;
 }
@@ -177,10 +175,7 @@ void Corvel::take_input(InputItem item, Context& cx) {
   if (typing_.has_lost() || front()) cx.notify();
   if (auto now = typing_.take(std::move(item), cx.app().now()))
     return carry_out(*std::move(now), cx);
-  if (!typing_.has_lost()) return;
-  // The status bar shows no notice while the palette is open, so the palette that came tells it.
-  if (palette_.is_open()) palette_.palette()->note_lost_input();
-  cx.notify();
+  if (typing_.has_lost()) cx.notify();
 }
 
 void Corvel::take_step(InputItem step, Context& cx) {
@@ -300,12 +295,12 @@ void Corvel::keep_for_return(InputItem item, Context& cx) {
 }
 
 void Corvel::lose_input(std::string why, Context& cx) {
-  typing_.lose(std::move(why));
+  typing_.lose({std::move(why)});
   cx.notify();
 }
 
-void Corvel::lose_input_in(const PaneKey& pane, Context& cx) {
-  typing_.lose_in(pane);
+void Corvel::lose_input_in(const PaneKey& pane, std::string why, Context& cx) {
+  typing_.lose_in(pane, {std::move(why)});
   cx.notify();
 }
 

@@ -28,14 +28,11 @@ void Corvel::open_palette(Window& window, Context& cx) {
 
 void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
   if (memory_.is_awaiting() && !shown_) return cancel_connection(window, cx);
-  // The user opens the palette again before the terminal has come that they asked for there. What
-  // they typed for that is lost, and only the new palette can tell them.
-  const bool has_lost = typing_.awaits_listed() && typing_.has_queue();
+  // The user opens the palette again before the terminal has come that they asked for there.
   if (typing_.awaits_listed())
-    is_live(shown_, connections_) ? go_back_to_terminal(window, cx) : (void)typing_.call_off();
+    is_live(shown_, connections_) ? go_back_to_terminal(window, cx) : typing_.call_off();
   typing_.turn();
   put_palette(page, window, cx);
-  if (has_lost) palette_.palette()->note_lost_input();
 }
 
 void Corvel::put_palette(Page page, Window& window, Context& cx) {
@@ -124,7 +121,7 @@ void Corvel::apply(PaletteEffect::Send& effect, Window& window, Context& cx) {
 /// The palette comes to the front again, because the terminal that was chosen there doesn't come,
 /// or stays there, because there is no terminal to go back to.
 void Corvel::bring_palette_back(Context& cx) {
-  if (typing_.awaits_another() && typing_.give_up()) palette_.palette()->note_lost_input();
+  if (typing_.awaits_another()) typing_.give_up();
   palette_.palette()->clear_filter();  // what it had found may have gone
   pointer_.leave();
   cx.notify();

@@ -84,7 +84,7 @@ void Corvel::apply(SessionEvent::TerminalOpened& opened, Window& window, Context
   const PaneKey key = pane.key().pane;
   using Loss = headless::ResendStore::Loss;
   const Loss loss = pane.brain->resend->take_loss(key.pane_id);
-  if (loss != Loss::None) typing_.lose_in(key, loss == Loss::Paste);
+  if (loss != Loss::None) typing_.lose_in(key, {.cuts_paste = loss == Loss::Paste});
   attach_to_pane(std::move(pane), window, cx);
   if (!is_meant) return;
   typing_.arrive(key, !front(), cx.app().now());
@@ -154,7 +154,7 @@ void Corvel::sync_screen_from_terminal(ShownPane::Look when, Context& cx) {
   if (auto copied = shown_->terminal().events().take_clipboard())
     cx.app().write_to_clipboard(vantor::ClipboardItem::from_text(*std::move(copied)));
   if (news.changes->errors.empty()) return;
-  typing_.lose_in(shown_->key().pane);
+  typing_.lose_in(shown_->key().pane, {});
   show_error(news.changes->errors.front().text(), cx, Typing::By::UnexpectedList);
 }
 
@@ -188,11 +188,9 @@ void Corvel::close_layers() {
 void Corvel::show_error(std::string text, Context& cx, Typing::By list, SlotId lost) {
   // A terminal that is being restored comes, or fails with a text of its own.
   if (memory_.is_awaiting() && !shown_) return;
-  const bool has_lost_input = typing_.awaits_another() && typing_.give_up();
-  auto tell = [text = std::move(text), lost, has_lost_input](Corvel& self, Context& cx) {
-    Palette& palette = *self.palette_.palette();
-    palette.show_list_error(text, lost);
-    if (has_lost_input) palette.note_lost_input();
+  if (typing_.awaits_another()) typing_.give_up();
+  auto tell = [text = std::move(text), lost](Corvel& self, Context& cx) {
+    self.palette_.palette()->show_list_error(text, lost);
     cx.notify();
   };
   if (palette_.palette()) return tell(*this, cx);
@@ -232,7 +230,7 @@ bool Corvel::can_go_back() const {
 void Corvel::go_back_to_terminal(Window& window, Context& cx) {
   if (!can_go_back()) return cancel_connection(window, cx);
   const bool was_leaving = typing_.awaits_another();
-  if (!typing_.awaits_return() || typing_.has_steps()) call_off_choice(cx);
+  if (!typing_.awaits_return() || typing_.has_steps()) typing_.call_off();
   typing_.turn();
   if (!is_live(shown_, connections_)) {
     PaneSlot* lost = connections_.slots().find(memory_.last()->terminal.source);
@@ -275,8 +273,9 @@ void Corvel::forget_terminal() {
 void Corvel::leave_connection(std::string text) {
   forget_terminal();
   connections_.current().reset();
-  const bool has_lost = typing_.has_lost();
-  if ((typing_.call_off() || has_lost) && !text.empty()) text = with_lost_input(std::move(text));
+  typing_.call_off();
+  const bool has_lost = typing_.has_lost() || typing_.take_untold_loss();
+  if (has_lost && !text.empty()) text = with_lost_input(std::move(text));
   leave_.send(std::move(text));
 }
 

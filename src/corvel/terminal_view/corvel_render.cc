@@ -36,6 +36,7 @@ static auto call(void (Corvel::*operation)(const Event&, vantor::Window&, Corvel
 
 AnyElement Corvel::render(Window& window, Context& cx) {
   check_errands(window, cx);
+  tell_lost_input(cx);
   if (palette_.take_lost_focus()) {
     window.focus(focus_);
     title_.reset();  // the settings had given the window another one

@@ -29,11 +29,11 @@ void Corvel::fail_resume(Context& cx) {
   if (!other) return leave_connection(not_restored);
   // The user goes on where there is a connection.
   forget_terminal();
-  const bool has_lost = typing_.call_off();
+  typing_.call_off();
   connections_.fail(connections_.current(), not_restored);
   connections_.make_current(*other);
   close_layers();
-  show_error(has_lost ? with_lost_input(not_restored) : not_restored, cx, Typing::By::UnexpectedList);
+  show_error(not_restored, cx, Typing::By::UnexpectedList);
 }
 
 bool Corvel::can_reconnect() const {

@@ -130,8 +130,9 @@ void Corvel::go_to_pane(ServerPane pane, Window& window, Context& cx) {
 void Corvel::choose_pane(ServerPane pane, Context& cx) {
   message_.close();
   typing_.turn();
-  call_off_choice(cx);
+  typing_.call_off();
   open_pane_of(std::move(pane), cx);
+  cx.notify();
 }
 
 void Corvel::open_pane_of(ServerPane pane, Context& cx) {

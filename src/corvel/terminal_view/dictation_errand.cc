@@ -27,7 +27,9 @@ class DictationErrand::Scene final : public DictationWindow {
   }
   void redraw() override { cx_.notify(); }
   void show_typed_text() override { corvel_.show_typed_text(cx_); }
-  void lose_input(const PaneKey& pane) override { corvel_.lose_input_in(pane, cx_); }
+  void lose_input(const PaneKey& pane, std::string_view why) override {
+    corvel_.lose_input_in(pane, std::string(why), cx_);
+  }
 
  private:
   const Connections& connections_;

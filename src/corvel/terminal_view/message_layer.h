@@ -3,8 +3,10 @@
 #pragma once
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "corvel/terminal_view/layer.h"
+#include "corvel/typing/typing.h"
 
 namespace corvel {
 
@@ -15,6 +17,8 @@ class MessageLayer final : public Layer {
   /// Until the terminal comes. Escape gives it up.
   void wait(std::string text) { message_ = {std::move(text), true}; }
   bool is_waiting() const { return message_ && message_->waits; }
+  /// Says that something typed is lost, too.
+  void note_lost_input() { message_->text = with_lost_input(std::move(message_->text)); }
 
   bool is_open() const override { return message_.has_value(); }
   void close() override { message_.reset(); }

@@ -184,6 +184,43 @@ TEST_F(PaletteStory, AfterDetachingTheListIsThereAtOnce) {
   EXPECT_THAT(desk.seen(), HasSubstr("Нет активной сессии. Выберите панель."));
 }
 
+TEST_F(PaletteStory, DetachingTellsOfWhatWasTypedForATerminalOnItsWay) {
+  Worker again;
+  desk.servers = {{headless::LocalMux{}, &again}};
+  desk.press("ctrl-tab", platform::VK_TAB);
+  desk.type("make");
+  enter();
+  pause();
+  open();
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Последний ввод мог не дойти")));
+  desk.press("pagedown", platform::VK_NEXT);
+  enter();
+  EXPECT_THAT(asked(), HasSubstr("<detach>"));
+  again.attach();
+  again.tell(session("Проект[Сборка: make vim] Игры[: bash]", "u"));
+  EXPECT_THAT(desk.seen(), HasSubstr("Последний ввод мог не дойти"));
+  EXPECT_THAT(again.asked(), Not(HasSubstr("make")));
+}
+
+TEST_F(PaletteStory, ANewSessionTellsOfWhatWasTypedForATerminalOnItsWay) {
+  desk.press("ctrl-tab", platform::VK_TAB);
+  desk.type("make");
+  enter();
+  pause();
+  open();
+  EXPECT_EQ(asked(), "<jump 0>");
+  desk.press("pagedown", platform::VK_NEXT);
+  desk.press("up", platform::VK_UP);
+  enter();
+  EXPECT_EQ(asked(), "<new>");
+  EXPECT_THAT(desk.seen(), HasSubstr("Последний ввод мог не дойти"));
+  Pane fresh(terminal.worker, "p9", "fresh $");
+  fresh.epoch = 2;
+  fresh.open();
+  EXPECT_THAT(desk.seen(), HasSubstr("fresh $"));
+  EXPECT_THAT(asked(), Not(HasSubstr("make")));
+}
+
 TEST_F(PaletteStory, AfterTheEndOfAShellEscapeLeadsToTheNextOne) {
   desk.type("exit");
   enter();

@@ -67,7 +67,7 @@ void PictureErrand::give_up(Context& cx) {
 
 /// What was to follow it goes along: a command would lack its file.
 void PictureErrand::lose(std::string why, Context& cx) {
-  typing_.lose(std::move(why));
+  typing_.lose({std::move(why)});
   cx.notify();
 }
 

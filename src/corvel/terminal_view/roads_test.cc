@@ -329,6 +329,7 @@ TEST_F(Roads, AStepLeadsAwayFromALostTerminal) {
   pause();
   desk.press("ctrl-shift-tab", platform::VK_TAB);
   EXPECT_THAT(work.asked(), HasSubstr("<activate p2>"));
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
   type("x");
   arrives(work, "p2", "irc", 1);
   EXPECT_EQ(work.asked(), "x") << "what was typed for the other one is for nobody";
@@ -668,6 +669,18 @@ TEST_F(Roads, AnInputMethodNeedsSeveralKeysForAName) {
   pause();
   look_for_vim();
   EXPECT_EQ(asked(), "<activate p2>");
+}
+
+TEST_F(Roads, WhoeverWaitsForALostTerminalInVainReadsWhatElseIsLost) {
+  terminal.worker.connected->connection->mark_lost("killed");
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  pause();
+  desk.press("ctrl-tab", platform::VK_TAB);
+  type("make\n");
+  open();
+  escape();
+  ASSERT_TRUE(sees_soon(desk, "Не удалось восстановить прежний терминал"));
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
 }
 
 TEST_F(Roads, WhoeverCallsAChoiceOffReadsThatTheirLineIsLost) {

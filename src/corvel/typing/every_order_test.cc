@@ -70,7 +70,7 @@ class World {
         stands_[here_].pop_back();
         has_new_loss_[here_] = true;
         has_paused_ = false;
-        typing_.lose_in(pane(here_));
+        typing_.lose_in(pane(here_), {});
         break;
       case '~':
         if (is_broken_) return false;
@@ -255,7 +255,7 @@ class World {
   int target_ = 0;
   std::array<std::string, 3> believed_;
   bool is_in_line_ = false;
-  /// Something was lost there, and no Enter has told them.
+  /// Something was lost there, and the Enter that is dropped for it is still to come.
   std::array<bool, 2> has_new_loss_{};
   bool has_paused_ = false;
   /// They were on their way there.

@@ -282,30 +282,36 @@ void Typing::arrive(const PaneKey& pane, bool is_in_front, vantor::Instant now) 
   sight_.expect_new();
 }
 
-bool Typing::call_off() {
-  const bool held_some = has_queue() || picture_;
-  if (held_some) drop_input();  // what they had typed into the terminal before lacks its end
+void Typing::call_off() {
+  // Where the terminal only had to come back, a line begun there lacks its end.
+  if (has_queue() || picture_) drop_input();
   awaited_ = Awaited::Nothing;
-  return losses_.erase(std::nullopt) || held_some;
+  if (losses_.erase(std::nullopt)) has_untold_loss_ = true;  // its notice goes with it
 }
 
-bool Typing::give_up() {
+void Typing::give_up() {
   interrupt(By::List);
-  return call_off();
+  call_off();
 }
 
 void Typing::stay(const PaneKey& here, std::string why, vantor::Instant now) {
+  const bool is_lost = has_queue() || has_lost();
+  give_up();
   arrive(here, true, now);
-  if (give_up()) lose(std::move(why));
+  if (is_lost) lose({std::move(why)});
 }
 
-bool Typing::lose_server(SlotId server, bool may_return, vantor::Instant now) {
-  const bool loses_input = awaits_another() ? give_up() : !may_return && call_off();
-  if (may_return) {
-    begin_return(server, now);
-    if (loses_input) lose({});
+void Typing::lose_server(SlotId server, bool may_return, vantor::Instant now) {
+  const bool was_leaving = awaits_another();
+  const bool is_lost = was_leaving && (has_queue() || has_lost());
+  if (was_leaving) {
+    give_up();
+  } else if (!may_return) {
+    call_off();
   }
-  return loses_input;
+  if (!may_return) return;
+  begin_return(server, now);
+  if (is_lost) lose({});  // they read of it there, as in stay()
 }
 
 // ---- A picture on its way ----
@@ -317,28 +323,32 @@ void Typing::begin_picture(std::shared_ptr<PicturePaste> picture, vantor::Instan
 
 // ---- What is lost ----
 
+static void add(Typing::Loss more, Typing::Loss& known) {
+  if (!more.why.empty()) known.why = std::move(more.why);
+  known.cuts_paste |= more.cuts_paste;
+}
+
 /// Drops all that waits, and remembers that the terminal lacks something.
 void Typing::drop_input() {
+  has_untold_loss_ = true;
   queue_.clear();
   picture_.reset();
   if (line_ == Line::Whole) line_ = Line::Torn;
   if (losses_.try_emplace(terminal_).second) sight_.expect_new();  // the notice
 }
 
-void Typing::lose(std::string why, bool cuts_paste) {
+void Typing::lose(Loss loss) {
   // Their steps are lost, too, and they aren't where they believe to be.
   if (!interrupted_by_ && has_steps()) interrupted_by_ = By::List;
   drop_input();
   if (line_ == Line::Ended) line_ = Line::Stale;
   sight_.expect_new();
-  Loss& loss = losses_[terminal_];
-  if (!why.empty()) loss.why = std::move(why);
-  loss.cuts_paste |= cuts_paste;
+  add(std::move(loss), losses_[terminal_]);
 }
 
-void Typing::lose_in(const PaneKey& pane, bool cuts_paste) {
-  if (terminal_ == without_way(pane)) return lose({}, cuts_paste);
-  losses_[without_way(pane)].cuts_paste |= cuts_paste;
+void Typing::lose_in(const PaneKey& pane, Loss loss) {
+  if (terminal_ == without_way(pane)) return lose(std::move(loss));
+  add(std::move(loss), losses_[without_way(pane)]);
 }
 
 const Typing::Loss* Typing::loss() const {

@@ -23,7 +23,8 @@
 //   the user presses      l s   (the notice)   x x   (a pause)   y Enter   (a pause)   Enter
 //   the terminal gets     l s                                    y                     Enter
 //
-// Ctrl+C and Ctrl+U empty the line. They go through at once, and behind them nothing is missing.
+// Ctrl+C and Ctrl+U empty the line, and go through at once. The line behind them lacks nothing, but
+// it is dropped, too, for as long as the notice can't have been read.
 //
 // A terminal keeps its loss. Whoever chooses another one types there as if nothing had been lost,
 // and reads the notice when they are back.
@@ -36,7 +37,7 @@
 //   typing.turn(), typing.call_off()              the user has chosen another terminal:
 //   number = typing.begin(server, "vim", now)     what they type from now on is for that
 //   typing.arrive(pane, true, now)                it is here: take_next() gives what waited
-//   typing.lose("Связь потеряна")                 something typed may never arrive
+//   typing.lose({"Связь потеряна"})               something typed may never arrive
 //
 // Plain data that takes its time as an argument. Main thread only. typing_test.cc has examples, and
 // every_order_test.cc tries what can happen in every order.
@@ -49,6 +50,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "corvel/backend/active_pane_key.h"
@@ -69,7 +71,7 @@ class Typing {
   /// Something has come that the user didn't ask for, and that they have to read before they go on.
   enum class By : uint8_t {
     Message,  // takes no letters
-    List,     // or they aren't in the terminal in which they believe to be
+    List,  // takes letters, too. Also where none came, but they believe to be in another terminal
     /// A list in place of a terminal whose shell hadn't ended. Whoever comes back to that may begin
     /// a command without a look, so their first Enter is dropped, unless they press Down before.
     UnexpectedList,
@@ -174,17 +176,17 @@ class Typing {
   /// The terminal is here, or the user is back in it. Something else may lie in front of it.
   void arrive(const PaneKey& pane, bool is_in_front, vantor::Instant now);
 
-  // It doesn't come. Whatever returns a bool tells whether something typed is lost with it.
+  // It doesn't come, and what was typed for it is lost.
 
   /// The user doesn't want it any more.
-  bool call_off();
+  void call_off();
   /// It never comes, and a list takes its place. What they go on typing was for that terminal.
-  bool give_up();
+  void give_up();
   /// It never comes, and they are still `here`.
   void stay(const PaneKey& here, std::string why, vantor::Instant now);
   /// The connection is gone to the server that the user waits for, or works on. The terminal that
   /// is shown `may_return`.
-  bool lose_server(SlotId server, bool may_return, vantor::Instant now);
+  void lose_server(SlotId server, bool may_return, vantor::Instant now);
 
   // ---- A picture on its way into the terminal ----
 
@@ -200,13 +202,20 @@ class Typing {
 
   // ---- What is lost ----
 
-  /// Something that was typed may never arrive. What waits behind it goes, too. A paste that was
-  /// cut short may leave the shell waiting for its end, which the notice tells.
-  void lose(std::string why, bool cuts_paste = false);
+  struct Loss {
+    std::string why = {};
+    /// A paste was cut short. The shell may wait for its end, which the notice tells.
+    bool cuts_paste = false;
+  };
+  /// Something that was typed may never arrive. What waits behind it goes, too.
+  void lose(Loss loss);
   /// The same for any terminal. If the keys are for another one now, what waits for that stays, and
   /// the user reads of the loss once they are back.
-  void lose_in(const PaneKey& pane, bool cuts_paste = false);
+  void lose_in(const PaneKey& pane, Loss loss);
   bool has_lost() const { return loss() != nullptr; }
+  /// Has the user lost something since this was asked last? They have to read so wherever they look
+  /// now: the notice is only seen in the terminal that lacks it.
+  bool take_untold_loss() { return std::exchange(has_untold_loss_, false); }
   /// What the user reads of it; none where nothing was lost. `trouble` is what is wrong at present,
   /// and takes the place of the reason of then.
   std::optional<std::string> notice(std::string_view trouble = {}) const;
@@ -220,10 +229,6 @@ class Typing {
     NewTerminal,
     Listed,
     Return,
-  };
-  struct Loss {
-    std::string why;
-    bool cuts_paste = false;
   };
   /// What the user has typed since their last Enter. The next Enter is dropped where that is Torn
   /// or Stale.
@@ -278,6 +283,7 @@ class Typing {
   /// What each terminal lacks, until the user has gone on there. Under nullopt: the one that hasn't
   /// come yet.
   std::map<std::optional<PaneKey>, Loss> losses_;
+  bool has_untold_loss_ = false;
 };
 
 /// Does the key empty the line at a shell's prompt?

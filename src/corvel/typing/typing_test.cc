@@ -162,6 +162,9 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
       {"too long ago", "rm{break} -r{outage} x\n{a} y\n", "a:rm"},
       {"too long ago, and nobody typed on", "rm{break} -r{outage}{a} y\n", "a:rm"},
       {"nobody sees the line during the outage", "rm{break}{lost}{pause}ls\n{a}{pause}y", "a:rmy"},
+      {"... nor can they begin a new one", "rm{break}{lost}\n{pause}ls\n{a}{pause}y", "a:rmy"},
+      {"an Enter was lost, and its line still stands there", "ls\n{lost}{pause}\n{pause}x",
+       "a:ls\nx"},
 
       // Until the user can know.
       {"the notice was not seen yet", "ls{lost}{outage}x\n", "a:ls"},
@@ -201,6 +204,8 @@ TEST(Typing, RunsAsItWasTypedOrNotAtAll) {
        "a:ls\n"},
       {"back again", "ls{lost}{step}{b}x{step}y\n{a}z\n{pause}w", "a:ls<1>w b:x<1>"},
       {"for one that never came", "{choose}x{never}yy{seen again}{a}z", "a:z"},
+      {"... and not for the next one", "{choose}x{never}yy{pause}{step}{pause}{step}z{b}",
+       "a:<1> b:z"},
       {"what waited was left", "rm{break} -r{choose}x{b}{choose}y{a}", "a:rm b:x"},
 
       // Something comes in front.
@@ -257,11 +262,42 @@ TEST(Typing, TheReleaseOfAnEnterThatEndedAShellIsNoLoss) {
 TEST(Typing, WhatATerminalLacksIsKnownWhicheverWayLeadsThere) {
   Typing typing;
   typing.arrive({"ssh", "u", "a"}, true, {});
-  typing.lose_in({"ssh", "u", "a"});
+  typing.lose_in({"ssh", "u", "a"}, {});
   typing.turn();
   typing.begin({}, {}, {});
   typing.arrive({"gateway", "u", "a"}, true, {});
   EXPECT_TRUE(typing.has_lost());
+}
+
+TEST(Typing, WhoeverStaysReadsOfWhatWasTypedForATerminalThatNeverCame) {
+  const PaneKey here{"local", "u", "a"};
+  for (bool is_told_before : {true, false}) {
+    for (bool breaks : {true, false}) {
+      vantor::Instant now{1h};
+      Typing typing;
+      typing.arrive(here, true, now);
+      typing.begin(SlotId::None, "b", now);
+      typing.take(TypedInput{"x"}, now);
+      if (is_told_before) typing.take(TypedInput{"y"}, now += 13s);
+      EXPECT_EQ(typing.take_untold_loss(), is_told_before);
+      breaks ? typing.lose_server(SlotId::None, true, now) : typing.stay(here, {}, now);
+      EXPECT_TRUE(typing.take_untold_loss());
+      typing.arrive(here, true, now);
+      EXPECT_TRUE(typing.has_lost()) << is_told_before << breaks;
+    }
+  }
+}
+
+TEST(Typing, WhatWasLostOnTheWayIsToldOnceMoreWhereItsNoticeGoes) {
+  vantor::Instant now{1h};
+  Typing typing;
+  typing.begin(SlotId::None, "b", now);
+  typing.take(TypedInput{"x"}, now);
+  typing.take(TypedInput{"y"}, now += 13s);
+  EXPECT_TRUE(typing.take_untold_loss());
+  typing.call_off();
+  EXPECT_TRUE(typing.take_untold_loss());
+  EXPECT_FALSE(typing.take_untold_loss());
 }
 
 TEST(Typing, OnlyItsOwnAnswerEndsAChoice) {
@@ -284,9 +320,9 @@ TEST(Typing, TheNoticeSaysWhatToDo) {
   Typing typing;
   typing.arrive({}, true, {});
   EXPECT_EQ(typing.notice(), std::nullopt);
-  typing.lose("Снимок не вставлен");
+  typing.lose({"Снимок не вставлен"});
   EXPECT_EQ(typing.notice(), "Снимок не вставлен. Последний ввод мог не дойти.");
-  typing.lose({}, true);
+  typing.lose({.cuts_paste = true});
   EXPECT_EQ(typing.notice("Связь потеряна."),
             "Связь потеряна. Последний ввод мог не дойти. Если оболочка молчит, нажмите Ctrl+C.");
 }
