@@ -51,7 +51,9 @@ struct DropsTest : testing::Test {
   /// The last word.
   static std::string end_of(const corvel::RunningDrop& drop) {
     while (auto news = drop.news.recv()) {
-      if (news->is_last) return news->text;
+      if (!news->is_last) continue;
+      EXPECT_EQ(news->has_typed, news->text.ends_with("Пути вставлены"));
+      return news->text;
     }
     return "no word";
   }

@@ -56,16 +56,18 @@ class DropJob {
 
   void run_space_drop() {
     Outcome<std::string> outcome = run();
-    news_.send({outcome ? *std::move(outcome) : std::move(outcome.error()), true});
+    const bool has_typed = outcome.has_value();
+    news_.send({has_typed ? *std::move(outcome) : std::move(outcome.error()), true, has_typed});
   }
 
  private:
+  /// An error where the paths weren't typed.
   Outcome<std::string> run();
   Outcome<> upload(DropSource& source);
   Outcome<std::string> prepare(const DropSource& source);
   Outcome<base::Sha256> send_content(const DropSource& source, const std::string& ticket);
   Outcome<> finish(const DropSource& source, const std::string& ticket, const base::Sha256& digest);
-  std::string type_paths(const std::string& line);
+  Outcome<> type_paths(const std::string& line);
 
   Outcome<json::Value> space_drop_request(json::Value params);
   Outcome<> check_drop_target() const;
@@ -96,7 +98,9 @@ Outcome<std::string> DropJob::run() {
     ++saved_;
   }
   if (auto unchanged = check_drop_target(); !unchanged) return fail(with_count(unchanged.error()));
-  return fmt::format("Загружено: {}. {}", saved_, type_paths(line));
+  const Outcome<> typed = type_paths(line);
+  if (!typed) return fail(fmt::format("Загружено: {}. {}", saved_, typed.error()));
+  return fmt::format("Загружено: {}. Пути вставлены", saved_);
 }
 
 Outcome<> DropJob::upload(DropSource& source) {
@@ -176,9 +180,8 @@ Outcome<> DropJob::finish(const DropSource& source, const std::string& ticket,
   return {};
 }
 
-/// Types the paths, and gives what became of that, for the user.
-std::string DropJob::type_paths(const std::string& line) {
-  constexpr char refused[] = "Терминал отклонил вставку";
+Outcome<> DropJob::type_paths(const std::string& line) {
+  const auto refused = fail("Терминал отклонил вставку");
   const auto handle = pane_.brain->panes->find_live(pane_.key.pane.pane_id);
   const auto stream = handle ? handle->pane() : nullptr;
   if (!stream) return refused;
@@ -187,8 +190,9 @@ std::string DropJob::type_paths(const std::string& line) {
                             [&] { return keeps_going_->load(); });
   if (!verdict) return refused;
   auto told = verdict->recv_until(std::chrono::steady_clock::now() + verdict_patience);
-  if (!told) return "Вставка не подтверждена, проверьте панель";
-  return told->typed ? "Пути вставлены" : refused;
+  if (!told) return fail("Вставка не подтверждена, проверьте панель");
+  if (!told->typed) return refused;
+  return {};
 }
 
 // ---- The brain ----

@@ -20,6 +20,8 @@ namespace corvel {
 struct DropNews {
   std::string text;
   bool is_last = false;
+  /// The last one: the paths stand in the terminal.
+  bool has_typed = false;
 };
 
 struct RunningDrop {

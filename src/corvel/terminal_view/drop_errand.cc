@@ -69,11 +69,14 @@ void DropErrand::follow_copy(uint64_t copy, base::Receiver<DropNews> news, Conte
     }).detach();
 }
 
-bool DropErrand::tell(uint64_t copy, const DropNews& news, const Corvel& corvel, Context& cx) {
+bool DropErrand::tell(uint64_t copy, const DropNews& news, Corvel& corvel, Context& cx) {
   check(corvel, cx);
+  const std::optional<PaneKey> pane = copies_to();
   if (!drop_.tell(copy, news)) return false;
-  if (news.is_last) expire_text(copy, cx);
   cx.notify();
+  if (!news.is_last) return true;
+  expire_text(copy, cx);
+  news.has_typed ? corvel.show_typed_text(cx) : corvel.lose_input_in(*pane, news.text, cx);
   return true;
 }
 
@@ -89,23 +92,34 @@ void DropErrand::expire_text(uint64_t number, Context& cx) {
 
 // ---- What ends it ----
 
-void DropErrand::check(const Corvel& corvel, Context& cx) {
+std::optional<PaneKey> DropErrand::copies_to() const {
+  const SpaceDropTarget* copy = drop_.copy_target();
+  return copy ? std::optional(copy->pane.key.pane) : std::nullopt;
+}
+
+bool DropErrand::has_lost_connection() const {
+  const SpaceDropTarget* copy = drop_.copy_target();
+  if (!copy) return false;
+  const headless::MuxConnection& connection = *copy->pane.brain->connection;
+  return !connection.is_open() || connection.is_upgrading();
+}
+
+void DropErrand::check(Corvel& corvel, Context& cx) {
   if (drop_.is_idle()) return;
-  if (const SpaceDropTarget* copy = drop_.copy_target()) {
-    // The user waits for the files, and has to read that the connection broke.
-    const headless::MuxConnection& connection = *copy->pane.brain->connection;
-    if (!connection.is_open() || connection.is_upgrading()) {
-      expire_text(drop_.show(broken_off), cx);
-      return cx.notify();
-    }
+  const std::optional<PaneKey> pane = copies_to();
+  if (has_lost_connection()) {
+    expire_text(drop_.show(broken_off), cx);  // the user waits for the files
+    cx.notify();
+  } else if (drop_.check(dragged_files(cx) != nullptr, target(corvel))) {
+    cx.notify();
   }
-  if (drop_.check(dragged_files(cx) != nullptr, target(corvel))) cx.notify();
+  if (pane && !copies_to()) corvel.lose_input_in(*pane, broken_off, cx);
 }
 
 void DropErrand::reset(Corvel& corvel, Context& cx, bool goes_on) {
-  if (drop_.copy_target()) {
+  if (const std::optional<PaneKey> pane = copies_to()) {
     corvel.flash_notice(broken_off, cx);  // for whoever goes to another terminal
-    if (goes_on) corvel.lose_input(broken_off, cx);
+    if (goes_on) corvel.lose_input_in(*pane, broken_off, cx);
   }
   if (drop_.reset()) cx.notify();
 }

@@ -34,9 +34,13 @@ class DropErrand final : public Errand {
   DropAim aim(const vantor::ExternalPaths& files, const Corvel& corvel, const Window& window) const;
   void follow_copy(uint64_t copy, base::Receiver<DropNews> news, Context& cx);
   /// False where nobody wants more news of this copy.
-  bool tell(uint64_t copy, const DropNews& news, const Corvel& corvel, Context& cx);
+  bool tell(uint64_t copy, const DropNews& news, Corvel& corvel, Context& cx);
   void expire_text(uint64_t number, Context& cx);
-  void check(const Corvel& corvel, Context& cx);
+  /// The terminal that waits for the paths of copied files. However the copy ends without them, the
+  /// line there lacks something.
+  std::optional<PaneKey> copies_to() const;
+  bool has_lost_connection() const;
+  void check(Corvel& corvel, Context& cx);
 
   const Connections& connections_;
   const Shelf& shelf_;

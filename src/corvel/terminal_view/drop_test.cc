@@ -4,6 +4,8 @@
 
 #include <fstream>
 
+#include "base/sha256.h"
+#include "corvel/backend/testing/scripted_session.h"
 #include "corvel/terminal_view/testing/desk.h"
 #include "headless/session/snapshot.h"
 #include "platform/desktop/keyboard.h"
@@ -55,6 +57,15 @@ struct Dragging : NewerBrain, Terminal {
     desk.system->input(vantor::FileDragging{phase, place, files});
   }
 
+  void drop_notes() {
+    connect_to_newer_brain();
+    paths = {desk.folder.path() + "/notes"};
+    std::ofstream(paths[0]) << "text";
+    drag(Phase::Enter);
+    drag(Phase::Drop);
+    EXPECT_THAT(desk.seen(), HasSubstr("Подготовка файлов…"));
+  }
+
   std::vector<std::string> paths = {"/tmp/a", "/tmp/b"};
 };
 
@@ -96,19 +107,19 @@ TEST(Drop, ItsEndIsReadForAWhile) {
 }
 
 TEST(Drop, WhoeverEndsACopyReadsThat) {
-  enum class End { LineBreaks, UserTypes, UserMovesCaret, UserLeaves };
-  for (End end : {End::LineBreaks, End::UserTypes, End::UserMovesCaret, End::UserLeaves}) {
+  enum class End { LineBreaks, UserTypes, UserMovesCaret, UserLeaves, UserOpensList };
+  for (End end : {End::LineBreaks, End::UserTypes, End::UserMovesCaret, End::UserLeaves,
+                  End::UserOpensList}) {
     Dragging terminal;
     Desk& desk = terminal.desk;
-    terminal.connect_to_newer_brain();
-    terminal.paths = {desk.folder.path() + "/notes"};
-    std::ofstream(terminal.paths[0]) << "text";
-    terminal.drag(Phase::Enter);
-    terminal.drag(Phase::Drop);
-    EXPECT_THAT(desk.seen(), HasSubstr("Подготовка файлов…"));
+    terminal.drop_notes();
     if (end == End::LineBreaks) {
       terminal.worker.connected->connection->mark_lost("the gateway was killed");
       terminal.worker.events.send({WorkerEvent::Status{"Связь потеряна"}});
+    } else if (end == End::UserOpensList) {
+      desk.click(desk.place_of("Локально"));
+      desk.settle();
+      desk.press("escape", platform::VK_ESCAPE);
     } else if (end != End::UserLeaves) {
       end == End::UserTypes ? desk.press("x") : desk.press("ctrl-e", 'E');
       EXPECT_EQ(terminal.worker.asked(), "") << "the line lacks the files";
@@ -116,8 +127,55 @@ TEST(Drop, WhoeverEndsACopyReadsThat) {
       desk.press("ctrl-tab", platform::VK_TAB);
     }
     EXPECT_THAT(desk.seen(), HasSubstr("Копирование прервано"));
+    EXPECT_THAT(desk.seen(), HasSubstr("Последний ввод мог не дойти"));
     EXPECT_THAT(desk.seen(), Not(HasSubstr("Подготовка файлов…")));
   }
+}
+
+TEST(Drop, NoLineRunsWithoutTheFilesThatWereRefused) {
+  Dragging terminal;
+  Desk& desk = terminal.desk;
+  desk.type("cat ");
+  EXPECT_EQ(terminal.worker.asked(), "cat ");
+  terminal.drop_notes();
+  const uint64_t request = await_request(terminal.newer, "space.drop").id;
+  send_control(terminal.newer,
+               mux_proto::Response{
+                   .id = request, .error = mux_proto::CtrlError{"exists", "notes already exists"}});
+  const std::string told = "Файл уже существует. Перезапись запрещена";
+  ASSERT_TRUE(sees_soon(desk, told));
+  auto enter = [&] {
+    desk.press("enter", platform::VK_RETURN);
+    const std::string told_now = desk.seen();
+    desk.platform->fake_dispatcher->advance(1s);
+    EXPECT_THAT(told_now, HasSubstr(told + ". Последний ввод мог не дойти"));
+    return terminal.worker.asked();
+  };
+  EXPECT_EQ(enter(), "");
+  EXPECT_EQ(enter(), "") << "the same Enter once more";
+  desk.press("enter", platform::VK_RETURN);
+  EXPECT_EQ(terminal.worker.asked(), "\r") << "they have seen what stands there";
+}
+
+TEST(Drop, WhoeverHasGotTheirPathsTypesOnAtOnce) {
+  Dragging terminal;
+  Desk& desk = terminal.desk;
+  terminal.drop_notes();
+  ConnectedBrain& brain = *terminal.worker.connected;
+  auto stream = std::make_shared<headless::PaneStream>("p1", brain.connection, brain.resend,
+                                                       terminal.pane.glass);
+  stream->attach(2);
+  brain.panes->add(stream);
+  auto reply = [&](json::Value what) { answer(terminal.newer, "space.drop", std::move(what)); };
+  reply(json::Object{{"ticket", std::string(32, 'a')}});
+  reply(json::Object{{"written", 4}});
+  reply(
+      json::Object{{"path", "/home/me/notes"}, {"size", 4}, {"sha256", base::sha256_hex("text")}});
+  const uint64_t paste = terminal.newer.await<mux_proto::Text>().input_seq;
+  stream->frame(mux_proto::InputAck{.input_seq = paste});
+  ASSERT_TRUE(sees_soon(desk, "Загружено: 1. Пути вставлены"));
+  desk.press("enter", platform::VK_RETURN);
+  EXPECT_EQ(terminal.worker.asked(), "\r");
 }
 
 TEST(Drop, EscapeEndsTheDragAndIsNotTyped) {
