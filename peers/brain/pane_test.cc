@@ -7,6 +7,7 @@
 #include <chrono>
 #include <limits>
 
+#include "corvel/settings/appearance_file.h"
 #include "peers/brain/attachment.h"
 #include "peers/brain/outbox.h"
 #include "testing/temp_folder.h"
@@ -280,6 +281,11 @@ TEST_F(PaneTest, ProgramsLearnTheColoursThatTheWindowHasNow) {
   };
   EXPECT_EQ(answer("\033]4;1;?\a\033]10;?\a"),
             "\033]4;1;rgb:a8a8/2c2c/3232\a\033]10;rgb:1c1c/2020/2424\a");
+  // On a dark desktop
+  ASSERT_TRUE(corvel::tell_window_is_dark(settings.path(), true));
+  EXPECT_EQ(answer("\033]11;?\a"), "\033]11;rgb:1111/1313/1515\a");
+  testing::write_file(settings / "appearance.json", R"({"version": 1, "mode": "white"})");
+  EXPECT_EQ(answer("\033]11;?\a"), "\033]11;rgb:fafa/fafa/f8f8\a");
   testing::write_file(settings / "appearance.json", R"({"version": 1, "mode": "black"})");
   EXPECT_EQ(answer("\033]11;?\a"), "\033]11;rgb:1111/1313/1515\a");
   EXPECT_EQ(answer("\033]4;1;?\a"), "\033]4;1;rgb:e0e0/6c6c/7575\a");

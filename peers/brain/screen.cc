@@ -34,12 +34,10 @@ std::optional<headless::ProgramStatus> status_of(const ondrel_vt::AgentStatus& r
   return status;
 }
 
-/// The brain serves the user of this machine, and reads what they chose for their windows. Whether
-/// the desktop is dark it can't know: a window that follows it is taken for a light one.
+/// The brain serves the user of this machine, and reads what their windows look like.
 const corvel::WindowPalette& palette_of_window() {
   base::Result<std::string> folder = corvel::resolve_config_dir();
-  const bool is_dark = folder && corvel::load_appearance(*folder).tone == corvel::Tone::Black;
-  return is_dark ? corvel::dark_palette : corvel::light_palette;
+  return folder && corvel::are_windows_dark(*folder) ? corvel::dark_palette : corvel::light_palette;
 }
 
 }  // namespace

@@ -21,12 +21,12 @@ const Settings* settings(const vantor::App& app) {
 }
 
 /// Updates all windows, once the update that changed the settings has ended.
-void update_windows(vantor::App& app, std::function<void(vantor::Window&)> update) {
+void update_windows(vantor::App& app, std::function<void(vantor::Window&, vantor::App&)> update) {
   app.defer([update = std::move(update)](vantor::App& app) {
     for (const vantor::AnyWindowHandle& handle : app.window_handles()) {
       // A window that was closed meanwhile needs nothing.
-      (void)app.update_window(handle.id, [&](vantor::Window& window, vantor::App&) {
-        update(window);
+      (void)app.update_window(handle.id, [&](vantor::Window& window, vantor::App& app) {
+        update(window, app);
         window.refresh();
       });
     }
@@ -151,13 +151,23 @@ std::optional<vantor::WindowAppearance> window_appearance_from_settings(const va
   return window_appearance(appearance_tone(app));
 }
 
+void tell_terminals_look(const vantor::Window& window, const vantor::App& app) {
+  const Settings* known = settings(app);
+  const std::shared_ptr<ProfileState> profile = known ? known->profile.lock() : nullptr;
+  if (!profile || known->run_only) return;
+  profile->writer.write([dir = known->look.dir, is_dark = is_dark(window.appearance())] {
+    (void)tell_window_is_dark(dir, is_dark);  // without it they have the colours of before
+  });
+}
+
 void appearance_set_tone(Tone tone, vantor::App& app) {
   Tone before = appearance_tone(app);
   choose(app, "Оформление действует только в этом запуске",
          [&](PersistentAppearance& look) { return set_tone(look, tone); });
   if (tone == before) return;
-  update_windows(app, [tone](vantor::Window& window) {
+  update_windows(app, [tone](vantor::Window& window, vantor::App& app) {
     window.set_appearance_preference(window_appearance(tone));
+    tell_terminals_look(window, app);
   });
 }
 
@@ -169,7 +179,7 @@ void appearance_set_font_size(ZoomStep step, vantor::App& app) {
   }
   choose(app, "Размер шрифта действует только в этом запуске",
          [&](PersistentAppearance& look) { return set_font_size(look, size); });
-  update_windows(app, [](vantor::Window&) {});
+  update_windows(app, [](auto&...) {});
 }
 
 static void choose_terminal_font(Face face, bool ligatures, vantor::App& app) {
@@ -181,14 +191,14 @@ void appearance_set_face(Face face, vantor::App& app) {
   if (face != Face::System && app.has_global<EmbeddedFontsNotice>()) return;
   const PersistentAppearance before = settings(app)->look;
   choose_terminal_font(face, before.ligatures, app);
-  if (face != before.face) update_windows(app, [](vantor::Window&) {});
+  if (face != before.face) update_windows(app, [](auto&...) {});
 }
 
 void appearance_set_ligatures(bool ligatures, vantor::App& app) {
   if (terminal_face_setting(app).face != Face::FiraCode) return;
   const PersistentAppearance before = settings(app)->look;
   choose_terminal_font(before.face, ligatures, app);
-  if (ligatures != before.ligatures) update_windows(app, [](vantor::Window&) {});
+  if (ligatures != before.ligatures) update_windows(app, [](auto&...) {});
 }
 
 }  // namespace corvel

@@ -51,6 +51,9 @@ headless::Motion caret_motion(const vantor::App& app);
 /// For the options of a new window; none follows the system.
 std::optional<vantor::WindowAppearance> window_appearance_from_settings(const vantor::App& app);
 
+/// Whether this window is dark now: the terminals' programs ask for it.
+void tell_terminals_look(const vantor::Window& window, const vantor::App& app);
+
 // ---- Choosing: what can't be saved holds all the same, and is told on the console ----
 
 void appearance_set_tone(Tone tone, vantor::App& app);

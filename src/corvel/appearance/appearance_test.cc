@@ -75,7 +75,7 @@ TEST(Appearance, NobodyWaitsForASlowDisk) {
   profile->writer.wait();  // as at the client's end
   EXPECT_EQ(load_appearance(folder.path()).font_size, 17);
   EXPECT_EQ(load_appearance(folder.path()).tone, Tone::Black);
-  EXPECT_EQ(disk.syncs, 2) << "only the last size counts";
+  EXPECT_EQ(disk.syncs, 3) << "the last size, the tone, and what the window looks like";
 
   testing::write_file(folder / "appearance.json", R"({"version":2})");
   client.dispatch(corvel_appearance::ZoomIn{});
@@ -94,6 +94,19 @@ TEST(Appearance, TheToneReachesWindowsThatAreOpenAndThoseToCome) {
   EXPECT_EQ(window_appearance_from_settings(*client.app), vantor::WindowAppearance::Dark);
   client.dispatch(corvel_appearance::FollowSystem{});
   EXPECT_EQ(client.platform->windows[0]->appearance_preference, std::nullopt);
+}
+
+TEST(Appearance, TerminalsHearThatAWindowIsLightAgain) {
+  testing::TempFolder folder;
+  Client client;
+  const std::shared_ptr<ProfileState> profile = take_start_locks(folder.path());
+  install_appearance_and_keys(*client.app, folder.path(), profile);
+  ASSERT_TRUE(tell_window_is_dark(folder.path(), true));
+  EXPECT_TRUE(are_windows_dark(folder.path()));
+  client.dispatch(corvel_appearance::ChooseBlack{});
+  client.dispatch(corvel_appearance::FollowSystem{});
+  profile->writer.wait();
+  EXPECT_FALSE(are_windows_dark(folder.path()));
 }
 
 TEST(Appearance, TheTerminalsFontIsChosenAndSaved) {

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <utility>
 
+#include "corvel/appearance/appearance_menu.h"
 #include "corvel/placement/capture.h"
 #include "corvel/placement/restore.h"
 
@@ -42,7 +43,11 @@ void follow_window(Window& window, Context& cx) {
     self.placement->observe(window);
     self.placement->save();
   };
+  auto looks_different = [](MainWindow&, Window& window, Context& cx) {
+    tell_terminals_look(window, cx.app());
+  };
   window.observe_bounds(cx.observer(moved)).detach();
+  window.observe_appearance(cx.observer(looks_different)).detach();
   window.observe_activation(cx.observer(left)).detach();
   window.on_should_close = [save = cx.observer(closes)](Window& window, App& app) {
     save(window, app);
@@ -66,6 +71,7 @@ void fill_main_window(vantor::WindowHandle<MainWindow> handle, MainWindowStart s
       view.placement = std::make_unique<placement::WindowPlacement>(
           start.content.profile, native ? placement::capture(native, start.saved) : std::nullopt);
       follow_window(window, cx);
+      tell_terminals_look(window, app);
     }
     view.content = app.create_entity<Door>(window, std::move(start.content));
     cx.notify();

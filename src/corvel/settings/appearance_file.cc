@@ -30,6 +30,9 @@ std::string appearance_path(const std::string& dir) {
 std::string font_path(const std::string& dir) {
   return platform::join_path(dir, "terminal-font.json");
 }
+std::string window_path(const std::string& dir) {
+  return platform::join_path(dir, "window-is-dark");
+}
 
 /// The size in bounds; none where that is the default.
 std::optional<float> kept_size(std::optional<float> size) {
@@ -129,6 +132,18 @@ PersistentAppearance load_appearance(const std::string& config_dir) {
     appearance.ligatures = font->ligatures;
   }
   return appearance;
+}
+
+bool are_windows_dark(const std::string& config_dir) {
+  const Tone tone = load_appearance(config_dir).tone;
+  if (tone != Tone::System) return tone == Tone::Black;
+  return platform::read_file(window_path(config_dir)) == "true";
+}
+
+Result<> tell_window_is_dark(const std::string& config_dir, bool is_dark) {
+  const std::string_view text = is_dark ? "true" : "false";
+  if (platform::read_file(window_path(config_dir)) == text) return {};
+  return platform::write_atomic(window_path(config_dir), text);
 }
 
 static Message save_font_size(const PersistentAppearance& wanted) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/result.h"
 #include "headless/records/appearance.h"
 
 namespace corvel {
@@ -40,6 +41,14 @@ struct PersistentAppearance {
 
 /// Reads both files. What can't be read has its default and a message.
 PersistentAppearance load_appearance(const std::string& config_dir);
+
+// Programs ask their terminal whether it is dark, and a brain answers them. Only a window knows
+// what the desktop wants, so it leaves word beside the settings.
+
+/// Are the user's windows dark? Where none has told yet, one that follows the desktop isn't.
+bool are_windows_dark(const std::string& config_dir);
+/// For a window that has just opened, or looks different now.
+base::Result<> tell_window_is_dark(const std::string& config_dir, bool is_dark);
 
 /// What is left to do for a choice that is in force.
 struct AppearanceSave {
