@@ -9,19 +9,25 @@ namespace brain {
 using base::Result;
 using platform::Waited;
 
-/// How long after somebody has deleted the way it is made anew.
-static constexpr std::chrono::seconds usual_pause{2};
+/// How often to look whether somebody has deleted the socket.
+static constexpr std::chrono::seconds between_looks{2};
+static constexpr std::chrono::milliseconds crowded_pause{100};
 
 static void let_in(MeetingPlace& place, const base::Sender<platform::Socket>& callers,
                    const platform::Wake& closing) {
   bool is_reachable = true;
   while (true) {
-    const auto pause_end = base::Instant::clock::now() + usual_pause;
+    const auto pause_end = base::Instant::clock::now() + between_looks;
     auto waited = platform::wait_for(place.listener().descriptor(), platform::Want::Read, pause_end,
                                      &closing);
     if (waited == Waited::Woken) return;
     if (waited == Waited::Ready) {
-      if (auto caller = place.listener().accept()) callers.send(*std::move(caller));
+      if (auto caller = place.listener().accept()) {
+        callers.send(*std::move(caller));
+      } else {  // there is no room for one more until somebody goes
+        (void)wait_for(closing.descriptor(), platform::Want::Read,
+                       base::Instant::clock::now() + crowded_pause);
+      }
       continue;
     }
     auto renewed = place.renew();
