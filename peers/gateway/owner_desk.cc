@@ -123,8 +123,9 @@ class OwnerDesk::Work {
   Outcome operator()(const access::ChangeLock& asked) {
     if (!is_current(asked.generation) || !headless::normalize_pairing_host(asked.host))
       return std::nullopt;
-    for (const Guest& guest : house_.guests.guests()) house_.cut_off(guest.info.device.id);
+    const std::vector<Guest> guests = house_.guests.guests();
     if (!house_.guests.clear()) return std::nullopt;
+    for (const Guest& guest : guests) house_.cut_off(guest.info.device.id);
     return invite(asked.host, house_.prefs.default_invite_ttl);
   }
   Outcome operator()(const access::Decide& asked) {
@@ -159,8 +160,7 @@ class OwnerDesk::Work {
     guest->key_digest.clear();
     guest->info.expires = unix_seconds();
     guest->info.device.files = "none";
-    house_.cut_off(asked.device.id);
-    return keep(*std::move(guest));
+    return keep_and_cut_off(*std::move(guest));
   }
   Outcome operator()(const access::Revoke& asked) {
     if (!find(asked.device) || !house_.guests.remove(asked.device.id)) return std::nullopt;
@@ -222,6 +222,13 @@ class OwnerDesk::Work {
   Outcome keep(Guest guest) {
     return house_.guests.keep(std::move(guest)) ? changed() : std::nullopt;
   }
+  /// It comes back with what it may do now.
+  Outcome keep_and_cut_off(Guest guest) {
+    const std::string id = guest.info.device.id;
+    Outcome kept = keep(std::move(guest));
+    if (kept) house_.cut_off(id);
+    return kept;
+  }
   /// All that is set in the patch.
   Outcome change(const owner::Device& device, const owner::DevicePatch& changes) {
     auto guest = find(device);
@@ -232,8 +239,7 @@ class OwnerDesk::Work {
     if (changes.expiry) info.expires = unix_seconds() + *changes.expiry;
     if (changes.letters) info.letters = *changes.letters;
     if (changes.own) info.own = *changes.own;
-    // It comes back with what it may do now.
-    if (changes.rights || changes.files) house_.cut_off(device.id);
+    if (changes.rights || changes.files) return keep_and_cut_off(*std::move(guest));
     return keep(*std::move(guest));
   }
 

@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "headless/mux/connection.h"
 #include "headless/records/invitation.h"
 #include "headless/records/owner_request.h"
 #include "peers/gateway/control_socket.h"
@@ -296,6 +297,24 @@ TEST_F(OwnerTest, WhatCannotBeWrittenHasNotChangedAndCanBeTriedAgain) {
   }
   EXPECT_TRUE(reply.snapshot.devices.empty());
   EXPECT_EQ(device.link().error().text, "Corvel gateway refused access");
+}
+
+TEST_F(OwnerTest, NobodyIsCutOffByWhatCannotBeWritten) {
+  RunningBrain brain("main");
+  come_with(invite());
+  let_in();
+  auto link = coming.get();
+  ASSERT_TRUE(link) << link.error().text;
+  const owner::AccessOp changes[] = {
+      owner::access::Rights{laptop().device, false}, owner::access::Rekey{laptop().device},
+      owner::access::ChangeLock{reply.snapshot.pairing.generation, "headless.test"}};
+  for (const owner::AccessOp& change : changes) {
+    FaultyDisk disk(0);
+    platform::StandIn<platform::Disk> in_force(disk);
+    EXPECT_FALSE(ask(owner::Access{change}));
+  }
+  EXPECT_TRUE(headless::MuxConnection::connect(link->transport,
+                                               mux_proto::ClientHello::create("main"), {}));
 }
 
 TEST_F(OwnerTest, ADeviceIsCutOffInTimeWhileOthersKeepComing) {
