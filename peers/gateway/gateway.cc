@@ -98,7 +98,7 @@ void Gateway::State::receive(platform::Socket socket) {
   if (!news) return;
   auto visitor = std::make_shared<Visitor>(*std::move(news));
   std::unique_lock held(house.lock);
-  house.receive(visitor);
+  house.add_visitor(visitor);
   held.unlock();
   auto serve = [this, visitor, socket = std::move(socket)]() mutable {
     serve_visitor(house, *visitor, std::move(socket));

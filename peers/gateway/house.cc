@@ -11,7 +11,7 @@ uint64_t unix_seconds() {
   return static_cast<uint64_t>(std::chrono::duration_cast<std::chrono::seconds>(now).count());
 }
 
-void House::receive(std::shared_ptr<Visitor> visitor) {
+void House::add_visitor(std::shared_ptr<Visitor> visitor) {
   constexpr ptrdiff_t most_strangers = 250;
   auto strangers = std::views::filter(visitors, [](const auto& other) {
     return other->device_id.empty() && !other->asks && !other->must_go;

@@ -84,7 +84,7 @@ struct House {
 
   /// Anybody on this machine can come, so the stranger who has been here for longest makes way
   /// where there are too many. Those who wait for the owner's answer stay.
-  void receive(std::shared_ptr<Visitor> visitor);
+  void add_visitor(std::shared_ptr<Visitor> visitor);
   /// Gives a visitor that asks its key, or refuses it.
   base::Result<> decide(Visitor& visitor, bool is_allowed, bool is_full, bool may_read);
   /// Ends the connections of a device. Where it still has a key it may come back.

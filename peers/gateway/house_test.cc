@@ -15,7 +15,7 @@ TEST(House, TheOldestStrangerMakesWayWhenThereAreTooMany) {
   House house({}, {}, GuestBook::open(folder.path()).value(), {});
   auto receive = [&] {
     auto visitor = std::make_shared<Visitor>(platform::Wake::create().value());
-    house.receive(visitor);
+    house.add_visitor(visitor);
     return visitor;
   };
   const auto known = receive(), waiting = receive(), oldest = receive(), next = receive();

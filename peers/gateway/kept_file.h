@@ -11,7 +11,8 @@
 
 namespace gateway {
 
-/// The file's content without what the sample doesn't have. Each element of a list is like it.
+/// The file's content, without the members that `sample` lacks: a newer gateway has added them.
+/// Where the file has a list, `sample` is like one of its elements.
 base::Result<json::Value> read_known(const std::string& path, const json::Value& sample);
 
 /// A new T where there is no file. The error names the file.

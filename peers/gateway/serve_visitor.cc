@@ -66,7 +66,7 @@ class Conversation {
   /// Is it a device with a key?
   bool recognise(const std::string& key);
   /// It is no stranger any more, and can be cut off. With the house's lock.
-  void let_in(const std::string& device_id);
+  void know_as(const std::string& device_id);
   /// Gives the new device's key.
   Result<std::string> admit(const std::string& token, const AskedDevice& device);
   Result<std::string> await_verdict(Visitor::Request request, json::Object pending);
@@ -104,11 +104,11 @@ Result<> Conversation::refuse() {
 bool Conversation::recognise(const std::string& key) {
   std::lock_guard held(house_.lock);
   const Guest* guest = house_.guests.find_by_key(key);
-  if (guest) let_in(guest->info.device.id);
+  if (guest) know_as(guest->info.device.id);
   return guest;
 }
 
-void Conversation::let_in(const std::string& device_id) {
+void Conversation::know_as(const std::string& device_id) {
   visitor_.device_id = device_id;
   socket_.limit_messages(longest_message);
 }
@@ -155,7 +155,7 @@ Result<std::string> Conversation::await_verdict(Visitor::Request request, json::
     held.unlock();
     TRY(refuse());
   }
-  let_in(device.id);
+  know_as(device.id);
   return visitor_.verdict->key;
 }
 

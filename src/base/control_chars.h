@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/passing_text.h"
+#include "base/temporary_text.h"
 
 namespace base {
 
@@ -37,6 +37,6 @@ std::string sanitize_control_chars(std::string_view text);
 /// The same for what is drawn in every frame: the answer is `text` itself where nothing has to
 /// be replaced, else it lies in `buffer`.
 std::string_view sanitize_control_chars(std::string_view text, std::string& buffer);
-std::string_view sanitize_control_chars(PassingText auto&& text, std::string& buffer) = delete;
+std::string_view sanitize_control_chars(TemporaryText auto&& text, std::string& buffer) = delete;
 
 }  // namespace base

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/passing_text.h"
+#include "base/temporary_text.h"
 
 namespace base {
 
@@ -21,7 +21,7 @@ std::vector<SearchWord> search_words(std::string_view typed);
 /// What of `added` still goes behind `typed`. A search has 4,096 bytes at most: whoever pastes a
 /// log looks for none of it, and would wait for every word.
 std::string_view fit_search(std::string_view typed, std::string_view added);
-std::string_view fit_search(std::string_view typed, PassingText auto&& added) = delete;
+std::string_view fit_search(std::string_view typed, TemporaryText auto&& added) = delete;
 
 bool has_word(std::string_view text, const SearchWord& word);
 

@@ -1,7 +1,7 @@
 #pragma once
 #include <string_view>
 
-#include "base/passing_text.h"
+#include "base/temporary_text.h"
 
 namespace base {
 
@@ -9,7 +9,7 @@ namespace base {
 bool is_white_space(char32_t code);
 /// The text without the white space at both ends.
 std::string_view trim(std::string_view text);
-std::string_view trim(PassingText auto&& text) = delete;
+std::string_view trim(TemporaryText auto&& text) = delete;
 
 /// Is there nothing but white space?
 inline bool is_blank(std::string_view text) {

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/passing_text.h"
+#include "base/temporary_text.h"
 
 namespace base {
 
@@ -29,6 +29,6 @@ bool is_valid_utf8(std::string_view text);
 std::string repair_utf8(std::string_view bytes);
 /// The longest start of valid `text` that has at most `limit` bytes and splits no character.
 std::string_view cut_utf8(std::string_view text, size_t limit);
-std::string_view cut_utf8(PassingText auto&& text, size_t limit) = delete;
+std::string_view cut_utf8(TemporaryText auto&& text, size_t limit) = delete;
 
 }  // namespace base

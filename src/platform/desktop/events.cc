@@ -111,7 +111,7 @@ void handle(XEvent& event, Batch& batch) {
     case KeyRelease:
       if (!give_to_input_method(event.xkey)) key_event(event.xkey);
       break;
-    case KeymapNotify:
+    case KeymapNotify:  // it lists keys that the input method still has, which aren't repeated
       after_keys([keymap = event.xkeymap] { keys_held(keymap.key_vector); });
       break;
     case FocusIn:
@@ -181,7 +181,7 @@ bool read_events() {
 }
 
 HRESULT OleInitialize(void*) {
-  (void)on_window_thread();  // which this is from here on
+  (void)on_window_thread();  // whichever thread asks first is taken for it
   if (base::Result<> connected = connect_to_display(); !connected) return E_FAIL;
   X11& x = *x11();
   XSelectInput(x.display, x.root, PropertyChangeMask | StructureNotifyMask);

@@ -7,8 +7,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/passing_text.h"
 #include "base/result.h"
+#include "base/temporary_text.h"
 
 namespace platform {
 
@@ -18,10 +18,10 @@ bool names_local_file(std::string_view path);
 
 /// The folder that holds the last name: "" for a bare name, none for "/" and "".
 std::optional<std::string_view> parent_path(std::string_view path);
-std::optional<std::string_view> parent_path(base::PassingText auto&& path) = delete;
+std::optional<std::string_view> parent_path(base::TemporaryText auto&& path) = delete;
 /// The last name; none for "/", "" and a path that ends in "..".
 std::optional<std::string_view> file_name(std::string_view path);
-std::optional<std::string_view> file_name(base::PassingText auto&& path) = delete;
+std::optional<std::string_view> file_name(base::TemporaryText auto&& path) = delete;
 std::string join_path(std::string_view folder, std::string_view name);
 
 /// The path from the root on, without ".", ".." and doubled separators. Links

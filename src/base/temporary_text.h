@@ -1,7 +1,7 @@
 // A function that returns a part of its text refuses one that is gone at the end of the statement:
 //
 //   std::string_view trim(std::string_view text);
-//   std::string_view trim(PassingText auto&&) = delete;
+//   std::string_view trim(TemporaryText auto&&) = delete;
 //
 //   std::string_view title = trim(pane.title.value_or(""));  // would show what lies there next
 #pragma once
@@ -11,6 +11,6 @@
 namespace base {
 
 template <class Text>
-concept PassingText = std::same_as<Text, std::string>;
+concept TemporaryText = std::same_as<Text, std::string>;
 
 }  // namespace base
