@@ -90,10 +90,14 @@ class ClientStory : public ::testing::Test {
     ASSERT_TRUE(sees(prompt_color)) << "no prompt";
     click(*screen_.wait_for(prompt_color, 0ms));
   }
+  /// The newest that has a terminal.
+  static std::string client_window() {
+    std::string found = run("xdotool", {"search", "--name", "ondrel-corvel"});
+    if (!found.empty()) found.pop_back();  // the line break
+    return found.substr(found.rfind('\n') + 1);
+  }
   void close_client() {
-    std::string window = run("xdotool", {"search", "--name", "ondrel-corvel"});
-    platform::robot::close_window(
-        std::stoul(window.substr(window.rfind('\n', window.size() - 2) + 1)));
+    platform::robot::close_window(std::stoul(client_window()));
     EXPECT_TRUE(wait_until([&] { return client_->exit_code().value().has_value(); }));
     EXPECT_EQ(client_->exit_code().value(), 0);
   }
@@ -308,11 +312,10 @@ TEST_F(ClientStory, DroppingAFile) {
   testing::write_file(home_ / "source", "dropped");
   std::filesystem::create_directory(home_ / "elsewhere");
   std::filesystem::rename(home_ / "source", home_ / "elsewhere/it's a file");
-  std::string window = run("xdotool", {"search", "--name", "ondrel-corvel"});
   const ScreenPoint place = *screen_.wait_for(prompt_color, 0ms);
   platform::robot::Drag drag{
       .data = platform::uri_of_file(home_ / "elsewhere/it's a file") + "\r\n",
-      .over = std::stoul(window.substr(window.rfind('\n', window.size() - 2) + 1)),
+      .over = std::stoul(client_window()),
       .places = {{place.x + 100, place.y + 100}, {place.x + 120, place.y + 100}},
       .drops = false};
   std::this_thread::sleep_for(700ms);  // until the window has nothing more to show, and rests
@@ -355,13 +358,10 @@ TEST_F(ClientStory, SelectingAcrossLinesThatAreWrapped) {
 
 TEST_F(ClientStory, TheShellKnowsTheSizeOfTheWindow) {
   open_client();
-  std::string window = run("xdotool", {"getactivewindow"});
-  if (window.empty()) window = run("xdotool", {"search", "--name", "ondrel-corvel"});
-  window = window.substr(0, window.find('\n'));
   enter("while sleep 0.01; do seq 50; stty size > size; done");
   ASSERT_TRUE(makes("size"));
   std::string before = testing::read_file(home_ / "size");
-  run("xdotool", {"windowsize", window, "500", "400"});
+  run("xdotool", {"windowsize", client_window(), "500", "400"});
   EXPECT_TRUE(wait_until([&] {
     std::string now = testing::read_file(home_ / "size");
     return !now.empty() && now != before;
@@ -421,8 +421,7 @@ TEST_F(ClientStory, APasteOutlivesItsConnection) {
 
 TEST_F(ClientStory, TheScreenComesBackAfterItWasHidden) {
   open_client();
-  std::string window = run("xdotool", {"search", "--name", "ondrel-corvel"});
-  window = window.substr(0, window.find('\n'));
+  const std::string window = client_window();
   run("xdotool", {"windowunmap", "--sync", window});
   ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
   run("xdotool", {"windowmap", "--sync", window});
@@ -468,9 +467,7 @@ TEST_F(ClientStory, TheNextStartComesBackAlthoughAFileIsStillOpen) {
                     "ctrl", "click", "1", "keyup", "ctrl"});
     return wait_until([] { return !run("xdotool", {"search", "--name", "a.txt"}).empty(); }, 1s);
   }));
-  std::string terminal = run("xdotool", {"search", "--name", "ondrel-corvel"});
-  platform::robot::close_window(
-      std::stoul(terminal.substr(terminal.rfind('\n', terminal.size() - 2) + 1)));
+  platform::robot::close_window(std::stoul(client_window()));
   ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
   EXPECT_FALSE(client_->exit_code().value()) << "the file is still open";
 
