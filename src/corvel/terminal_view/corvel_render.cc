@@ -164,8 +164,7 @@ void Corvel::listen_to_pointer(vantor::Div& root, Context& cx) {
 }
 
 /// A press on a row is dropped where it was for another one, which has just gone from there, or for
-/// the terminal in whose place the list has come. So is one on a message that nobody can have read:
-/// its buttons lie where people click to bring the window to the front.
+/// the terminal in whose place the list has come.
 void Corvel::drop_late_presses(vantor::Div& root, Context& cx) {
   // The rows have their places once the frame is painted.
   auto see = [this](const Bounds&, Window&, App& app) { aim_.see(rows_in_front(), app.now()); };
@@ -173,9 +172,8 @@ void Corvel::drop_late_presses(vantor::Div& root, Context& cx) {
   auto drop =
       cx.listener([](Corvel& self, const vantor::ButtonPress& press, Window& window, Context& cx) {
         const vantor::Instant now = cx.app().now();
-        const bool leads_on = self.aim_.is_at_row(press.position) || self.message_.is_open();
-        const bool is_late =
-            self.aim_.is_late(press.position, now) || (leads_on && self.typing_.is_unread(now));
+        const bool is_late = self.aim_.is_late(press.position, now) ||
+                             (self.aim_.is_at_row(press.position) && self.typing_.is_unread(now));
         if (is_late && !window.has_prompt()) cx.app().stop_propagation();
       });
   root.on_any<vantor::ButtonPress>([drop](const vantor::ButtonPress& press, DispatchPhase phase,

@@ -5,30 +5,39 @@
 
 namespace corvel {
 
-/// A button's listener that calls one of the window's operations.
-static auto call(void (Corvel::*operation)(vantor::Window&, Corvel::Context&),
-                 Corvel::Context& cx) {
-  return cx.listener([operation](Corvel& self, const auto&, vantor::Window& window,
-                                 Corvel::Context& cx) { (self.*operation)(window, cx); });
+/// Calls one of the window's operations. Buttons lie where people click to bring the window to the
+/// front, so they do nothing while nobody can have read the message.
+static vantor::Div& action_button(vantor::ElementId id, vantor::SharedText label,
+                                  void (Corvel::*operation)(vantor::Window&, Corvel::Context&),
+                                  const vantor::Window& window, Corvel::Context& cx) {
+  auto drop_unread = cx.listener(
+      [](Corvel& self, const vantor::ButtonPress&, vantor::Window&, Corvel::Context& cx) {
+        if (self.typing().is_unread(cx.app().now())) cx.app().stop_propagation();
+      });
+  return message_button(std::move(id), std::move(label), window)
+      .on_any<vantor::ButtonPress>(
+          [drop_unread](const vantor::ButtonPress& press, vantor::DispatchPhase phase,
+                        vantor::HitboxId button, vantor::Window& window, vantor::App& app) {
+            if (phase == vantor::DispatchPhase::Capture && window.is_hovered(button))
+              drop_unread(press, window, app);
+          })
+      .on_click(cx.listener([operation](Corvel& self, const auto&, vantor::Window& window,
+                                        Corvel::Context& cx) { (self.*operation)(window, cx); }));
 }
 
 vantor::AnyElement MessageLayer::render(Corvel& corvel, Window& window, Context& cx) {
   if (is_waiting()) {
     return message_screen(message_->text, window)
-        .child(message_button("cancel-connection", "К серверам · Esc", window)
-                   .on_click(call(&Corvel::cancel_connection, cx)));
+        .child(action_button("cancel-connection", "К серверам · Esc", &Corvel::cancel_connection,
+                             window, cx));
   }
-  auto& screen =
-      message_screen(corvel.typing().notice(message_->text).value_or(message_->text), window)
-          .child(message_button("new-terminal", "Новый терминал · Enter", window)
-                     .on_click(call(&Corvel::open_new_terminal, cx)))
-          .child(message_button("sessions", "Сессии · Ctrl+,", window)
-                     .on_click(call(&Corvel::open_palette, cx)));
-  return screen.child(message_button("back-to-terminal",
-                                     corvel.can_go_back() ? vantor::SharedText("К терминалу · Esc")
-                                                          : vantor::SharedText("К серверам · Esc"),
-                                     window)
-                          .on_click(call(&Corvel::go_back_to_terminal, cx)));
+  const vantor::SharedText back = corvel.can_go_back() ? vantor::SharedText("К терминалу · Esc")
+                                                       : vantor::SharedText("К серверам · Esc");
+  return message_screen(corvel.typing().notice(message_->text).value_or(message_->text), window)
+      .child(action_button("new-terminal", "Новый терминал · Enter", &Corvel::open_new_terminal,
+                           window, cx))
+      .child(action_button("sessions", "Сессии · Ctrl+,", &Corvel::open_palette, window, cx))
+      .child(action_button("back-to-terminal", back, &Corvel::go_back_to_terminal, window, cx));
 }
 
 Layer::KeyUse MessageLayer::press(const vantor::KeyPress& key, Corvel& corvel, Window& window,

@@ -805,6 +805,8 @@ TEST_F(PaletteStory, AClickThatBringsTheWindowToTheFrontAnswersNoMessage) {
   desk.system->set_active(true);
   desk.click(button);
   EXPECT_THAT(desk.seen(), HasSubstr("the server is gone"));
+  desk.click(desk.place_of("Тема: Авто"));
+  EXPECT_THAT(desk.seen(), Not(HasSubstr("Тема: Авто"))) << "that leads nowhere";
   pause();
   desk.click(button);
   EXPECT_THAT(desk.seen(), Not(HasSubstr("the server is gone"))) << "it tries to open one";
