@@ -11,7 +11,6 @@ using platform::Waited;
 
 /// How often to look whether somebody has deleted the socket.
 static constexpr std::chrono::seconds between_looks{2};
-static constexpr std::chrono::milliseconds crowded_pause{100};
 
 static void let_in(MeetingPlace& place, const base::Sender<platform::Socket>& callers,
                    const platform::Wake& closing) {
@@ -22,12 +21,8 @@ static void let_in(MeetingPlace& place, const base::Sender<platform::Socket>& ca
                                      &closing);
     if (waited == Waited::Woken) return;
     if (waited == Waited::Ready) {
-      if (auto caller = place.listener().accept()) {
+      if (auto caller = place.listener().accept_if_there_is_room(closing))
         callers.send(*std::move(caller));
-      } else {  // there is no room for one more until somebody goes
-        (void)wait_for(closing.descriptor(), platform::Want::Read,
-                       base::Instant::clock::now() + crowded_pause);
-      }
       continue;
     }
     auto renewed = place.renew();

@@ -77,7 +77,7 @@ Result<ControlSocket> ControlSocket::open(const std::string& path, Answer answer
     while (platform::wait_for(listener.descriptor(), Want::Read, {}, &stop) ==
            platform::Waited::Ready) {
       // Whoever breaks off learns of it by the missing reply.
-      if (auto socket = listener.accept()) (void)serve(*socket, answer, stop);
+      if (auto socket = listener.accept_if_there_is_room(stop)) (void)serve(*socket, answer, stop);
     }
   };
   control.thread_ = TRY(base::Thread::start("gateway-owner", std::move(run)));

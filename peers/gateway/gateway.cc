@@ -77,12 +77,7 @@ void Gateway::State::run() {
     }
     if (waited == platform::Waited::TimedOut) continue;
     if (waited != platform::Waited::Ready) return;
-    if (auto socket = listener.accept()) {
-      receive(*std::move(socket));
-    } else {  // there is no room for one more until somebody goes
-      (void)wait_for(stop.descriptor(), platform::Want::Read,
-                     base::Instant::clock::now() + std::chrono::milliseconds(100));
-    }
+    if (auto socket = listener.accept_if_there_is_room(stop)) receive(*std::move(socket));
   }
 }
 

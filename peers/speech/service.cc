@@ -86,7 +86,7 @@ Service::State::~State() {
 void Service::State::run() {
   while (wait_for(listener.descriptor(), platform::Want::Read, {}, &stop) ==
          platform::Waited::Ready) {
-    if (auto socket = listener.accept()) receive(*std::move(socket));
+    if (auto socket = listener.accept_if_there_is_room(stop)) receive(*std::move(socket));
   }
 }
 

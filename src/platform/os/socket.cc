@@ -11,6 +11,7 @@
 #include <charconv>
 
 #include "platform/os/socket_address.h"
+#include "platform/os/wait.h"
 
 namespace platform {
 
@@ -185,6 +186,13 @@ Result<Socket> Listener::accept() const {
     // A caller that gave up while it waited is no reason to stop listening.
     if (errno != EINTR && errno != ECONNABORTED) return last_failure();
   }
+}
+
+std::optional<Socket> Listener::accept_if_there_is_room(const Wake& stop) const {
+  if (Result<Socket> socket = accept()) return *std::move(socket);
+  const base::Instant pause_end = base::Instant::clock::now() + std::chrono::milliseconds(100);
+  (void)wait_for(stop.descriptor(), Want::Read, pause_end);
+  return {};
 }
 
 Result<SocketAddress> Listener::address() const {

@@ -15,6 +15,8 @@
 
 namespace platform {
 
+class Wake;
+
 /// An IP address with a port.
 struct SocketAddress {
   /// Reads "127.0.0.1:80" or "[::1]:80"; names aren't looked up.
@@ -75,6 +77,10 @@ class Listener {
 
   /// The next connection, as a blocking socket; "would block" when there is none.
   base::Result<Socket> accept() const;
+  /// For whoever serves all who come. Where no file can be opened any more, the next one stays in
+  /// the queue, and asking again at once would take a whole core: this waits a moment, or for
+  /// `stop`.
+  std::optional<Socket> accept_if_there_is_room(const Wake& stop) const;
   base::Result<SocketAddress> address() const;
   const Descriptor& descriptor() const { return descriptor_; }
 
