@@ -6,6 +6,10 @@ class Refused(Exception):
     pass
 
 
+class TookTooLong(Refused):
+    pass
+
+
 def check(condition, reason):
     if not condition:
         raise Refused(reason)
@@ -17,7 +21,7 @@ def start(command, data=b"", env=None, patience=12):
         return subprocess.run(command, input=data, stdout=subprocess.PIPE, stderr=subprocess.PIPE,
                               env=env, timeout=patience)
     except subprocess.TimeoutExpired:
-        raise Refused("Timeout; inspect actual service or account state before retrying")
+        raise TookTooLong("Timeout; inspect actual service or account state before retrying")
 
 
 def run(command, reason, data=b"", env=None, may_be_missing=False, patience=12):

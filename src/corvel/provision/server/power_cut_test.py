@@ -463,7 +463,7 @@ class Updates(PowerCut):
                         self.assertEqual(self.running(), self.selected())
 
     def test_does_not_blame_a_release_whose_gateway_was_killed_once_or_is_busy(self):
-        for hitches in ([ConnectionResetError], [socket.timeout] * 3):
+        for hitches in ([ConnectionResetError], [socket.timeout] * 3, [self.program["TookTooLong"]] * 3):
             with self.subTest(hitches=hitches):
                 self.restore()
                 self.hitches = list(hitches)

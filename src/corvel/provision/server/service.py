@@ -229,7 +229,7 @@ class Service(Account):
             try:
                 if live := self.ready(version, previous):
                     return live
-            except (FileNotFoundError, socket.timeout):  # its socket is being made, or it is busy
+            except (FileNotFoundError, TookTooLong, socket.timeout):  # its socket is being made, or it is busy
                 pass
             except Exception:
                 # Somebody may have killed it, which says nothing of the release: systemd starts it again.
