@@ -32,6 +32,16 @@ Future<void> nothing_to_wait_for() {
   co_return;
 }
 
+/// A dark desktop may need seconds to tell that it is one. Until then its windows are light, and
+/// the terminals keep what they have heard before.
+void tell_first_look(const Window& window, Context& cx) {
+  cx.spawn([id = window.id](WeakEntity<MainWindow>, AsyncContext cx) -> Future<void> {
+      co_await cx.timer(std::chrono::seconds(5));
+      (void)cx.update_window(id,
+                             [](Window& window, App& app) { tell_terminals_look(window, app); });
+    }).detach();
+}
+
 void follow_window(Window& window, Context& cx) {
   auto moved = [](MainWindow& self, Window& window, Context& cx) {
     if (self.placement->observe(window)) self.placement->save_later(cx.spawn(save_soon));
@@ -71,7 +81,7 @@ void fill_main_window(vantor::WindowHandle<MainWindow> handle, MainWindowStart s
       view.placement = std::make_unique<placement::WindowPlacement>(
           start.content.profile, native ? placement::capture(native, start.saved) : std::nullopt);
       follow_window(window, cx);
-      tell_terminals_look(window, app);
+      tell_first_look(window, cx);
     }
     view.content = app.create_entity<Door>(window, std::move(start.content));
     cx.notify();
