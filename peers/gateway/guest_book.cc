@@ -33,8 +33,11 @@ bool has_ended(const IssuedInvitation& invitation) {
 
 Result<> write_list(const std::string& folder, const char* file, const auto& list) {
   TRY(platform::write_atomic(folder + file, json::to_text(list)));
-  // Until the folder is on the disk, too, a power cut can bring the old file back.
-  return platform::disk().sync(TRY(platform::disk().open(folder, platform::Open::ReadLinked)));
+  // Until the folder is on the disk, too, a power cut can bring the old file back. Where that fails
+  // the new one is in force all the same, and nobody may hear that nothing has changed.
+  if (auto opened = platform::disk().open(folder, platform::Open::ReadLinked))
+    (void)platform::disk().sync(*opened);
+  return {};
 }
 
 }  // namespace

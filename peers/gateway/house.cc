@@ -21,14 +21,15 @@ void House::add_visitor(std::shared_ptr<Visitor> visitor) {
 }
 
 base::Result<> House::decide(Visitor& visitor, bool is_allowed, bool is_full, bool may_read) {
-  const std::string& invitation = visitor.asks->invitation;
+  Visitor::Request& asks = *visitor.asks;
   // Others may have come with it, too, or the owner has closed it meanwhile.
-  if (is_allowed && !guests.find_invitation(invitation))
+  if (is_allowed && !asks.has_spent_invitation && !guests.find_invitation(asks.invitation))
     return base::fail(base::ErrorKind::NotFound, "the invitation doesn't count any more");
   // First: a power cut in between may cost an invitation, but never leaves one beside its key.
-  TRY(guests.spend_invitation(invitation));
+  TRY(guests.spend_invitation(asks.invitation));
+  asks.has_spent_invitation = true;
   Visitor::Verdict verdict;
-  if (is_allowed) verdict.key = TRY(guests.issue_key(visitor.asks->device, is_full, may_read));
+  if (is_allowed) verdict.key = TRY(guests.issue_key(asks.device, is_full, may_read));
   ++revision;
   visitor.verdict = std::move(verdict);
   visitor.news.set();

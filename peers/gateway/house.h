@@ -28,7 +28,8 @@ struct Visitor {
   bool must_go = false;
   /// Where it comes from. Only its own thread reads it.
   std::string address;
-  /// The device that it is, once it has shown a key. Until then it is a stranger.
+  /// The device that it is, once it has shown a key. Until then it is a stranger,
+  /// unless it asks to be let in.
   std::string device_id;
   /// Names it on the image channel.
   std::string image_grant;
@@ -39,6 +40,8 @@ struct Visitor {
     /// The owner's answer has to name it. Empty where an order ("allow") is the answer.
     std::string nonce;
     uint64_t number = 0;
+    /// It was let in, but its key couldn't be written: the owner can try again.
+    bool has_spent_invitation = false;
   };
   /// While it waits to be let in.
   std::optional<Request> asks;

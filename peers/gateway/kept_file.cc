@@ -1,7 +1,5 @@
 #include "peers/gateway/kept_file.h"
 
-#include "platform/os/disk.h"
-
 namespace gateway {
 
 static void keep_known(json::Value& value, const json::Value& sample) {

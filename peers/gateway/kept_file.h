@@ -8,6 +8,7 @@
 
 #include "base/json/record.h"
 #include "base/result.h"
+#include "platform/os/disk.h"
 
 namespace gateway {
 
@@ -27,11 +28,13 @@ base::Result<T> read_kept(const std::string& path, const auto& sample) {
   return base::explain(path, kept.error());
 }
 
-/// For what a gateway can do without: nobody could come in if it didn't start.
+/// For what a gateway can do without: nobody could come in if it didn't start. The file that can't
+/// be read is kept beside the new one.
 template <class T>
 T read_or_begin_anew(const std::string& path, const auto& sample) {
   auto kept = read_kept<T>(path, sample);
   if (kept) return *std::move(kept);
+  (void)platform::disk().rename(path, path + ".damaged", platform::IfExists::Replace);
   fmt::print(stderr, "ondrel-gateway: {}; it is begun anew\n", kept.error().text);
   return T();
 }

@@ -120,6 +120,11 @@ struct OwnerTest : testing::Test {
     return std::get<T>(reply.result);
   }
   const owner::DeviceInfo& laptop() const { return reply.snapshot.devices.at(0); }
+  std::vector<owner::Device> devices() const {
+    std::vector<owner::Device> found;
+    for (const owner::DeviceInfo& info : reply.snapshot.devices) found.push_back(info.device);
+    return found;
+  }
 
   testing::Home home;
   OwnPort port;
@@ -268,6 +273,23 @@ TEST_F(OwnerTest, WhereverTheDiskFailsNoInvitationIsLeftBesideTheKeyThatItGave) 
   }
 }
 
+TEST_F(OwnerTest, WhoeverCannotBeLetInIsLetInWithTheNextTry) {
+  bool is_let_in = false;
+  for (int steps = 0; !is_let_in; ++steps) {
+    SCOPED_TRACE(steps);
+    come_with(invite());
+    const owner::Access allow{
+        owner::access::Decide{reply.snapshot.server.asks.at(0), true, true, true}};
+    {
+      FaultyDisk disk(steps);
+      platform::StandIn<platform::Disk> in_force(disk);
+      is_let_in = ask(allow);
+    }
+    EXPECT_TRUE(is_let_in || ask(allow));
+    coming.wait();
+  }
+}
+
 TEST_F(OwnerTest, WhatCannotBeWrittenHasNotChangedAndCanBeTriedAgain) {
   come_with(invite());
   let_in();
@@ -282,18 +304,19 @@ TEST_F(OwnerTest, WhatCannotBeWrittenHasNotChangedAndCanBeTriedAgain) {
   };
   for (const auto& [name, change] : changes) {
     SCOPED_TRACE(name);
-    ask(owner::ReadSnapshot());
-    const owner::DeviceInfo before = laptop();
-    const owner::Access asked{change(before.device)};
-    {
-      FaultyDisk disk(0);
-      platform::StandIn<platform::Disk> in_force(disk);
-      EXPECT_FALSE(ask(asked));
+    bool is_done = false;
+    for (int steps = 0; !is_done; ++steps) {
+      const owner::Device before = laptop().device;
+      {
+        FaultyDisk disk(steps);
+        platform::StandIn<platform::Disk> in_force(disk);
+        is_done = ask(owner::Access{change(before)});
+      }
+      const std::vector<owner::Device> told = devices();
+      EXPECT_TRUE(is_done || told.at(0) == before);
+      start();
+      EXPECT_EQ(devices(), told) << "after a restart, " << steps;
     }
-    ask(owner::ReadSnapshot());
-    ASSERT_EQ(reply.snapshot.devices.size(), 1);
-    EXPECT_EQ(laptop().device, before.device);
-    EXPECT_TRUE(ask(asked));
   }
   EXPECT_TRUE(reply.snapshot.devices.empty());
   EXPECT_EQ(device.link().error().text, "Corvel gateway refused access");
@@ -396,6 +419,7 @@ TEST_F(OwnerTest, ADamagedFileIsNamed) {
     ::testing::internal::CaptureStderr();
     start();
     EXPECT_TRUE(::testing::internal::GetCapturedStderr().contains(folder + name));
+    EXPECT_EQ(testing::read_file(folder + name + ".damaged"), "[{}");
   }
   EXPECT_EQ(reply.snapshot.devices.size(), 1);
   EXPECT_EQ(reply.snapshot.pairing.generation, "none");

@@ -28,9 +28,10 @@ constexpr std::chrono::seconds greeting_time{10};
 /// Longer than clients wait, which then say so by themselves.
 constexpr std::chrono::seconds admission_time{200};
 constexpr size_t catalog_piece = 64 << 10;
-/// Of a message, until somebody has shown a key and afterwards. As a value it takes fifty times as
-/// much memory.
+/// Of a message, until somebody has shown a key. Once it is parsed, JSON takes fifty times as much
+/// memory.
 constexpr size_t longest_greeting = 16 << 10;
+/// And afterwards. Clients send as much as this at once where somebody pastes.
 constexpr size_t longest_message = 1 << 20;
 /// Of one invitation, which lets one device in. The owner is told of them all at once.
 constexpr ptrdiff_t most_waiting = 10;
