@@ -71,7 +71,9 @@ class Typing {
   /// Something has come that the user didn't ask for, and that they have to read before they go on.
   enum class By : uint8_t {
     Message,  // takes no letters
-    List,  // takes letters, too. Also where none came, but they believe to be in another terminal
+    /// Takes letters, too. Also where a step led nowhere: the user believes to be in another
+    /// terminal.
+    List,
     /// A list in place of a terminal whose shell hadn't ended. Whoever comes back to that may begin
     /// a command without a look, so their first Enter is dropped, unless they press Down before.
     UnexpectedList,
