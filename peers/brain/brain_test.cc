@@ -258,6 +258,15 @@ until [ -e "$1" ]; do sleep 0.05 & wait; done)");
   type(interrupt, "none");
   type("exit\n", "none");
 
+  // At the prompt, too, and each of its calls can be told from the one before.
+  type("printf '\\033]7501;state=blocked\\a'\n", "blocked");
+  const auto first_call = told().find("attention_rev")->u64();
+  type(":\n", "none");
+  type("printf '\\033]7501;state=blocked\\a'\n", "blocked");
+  EXPECT_GT(told().find("attention_rev")->u64(), first_call);
+  type("sleep 100\n", "none");
+  type(interrupt, "none");
+
   type("sh tell error\n", "error");
   testing::write_file(home / "error", "");
   EXPECT_TRUE(await([&] { return *told().find("at_prompt") == json::Value(true); }));

@@ -128,9 +128,9 @@ void Pane::write_input(Instant now) {
 
 void Pane::look_around() {
   next_look_.reset();
-  const auto before =
-      std::tuple(info_.cwd, info_.foreground_cwd, info_.at_prompt, info_.host_remote,
-                 info_.terminal_title, info_.program_status);
+  const auto before = std::tuple(info_.cwd, info_.foreground_cwd, info_.at_prompt,
+                                 info_.host_remote, info_.terminal_title);
+  const std::optional<headless::ProgramStatus> status_before = info_.program_status;
   Program::Activity activity = program_->activity();
   // Names of folders can be any bytes, and clients are told of them in UTF-8.
   auto known = [](std::string_view text) {
@@ -142,13 +142,21 @@ void Pane::look_around() {
   info_.host_remote = activity.is_remote;
   info_.terminal_title = info_.terminal_title_stripped = known(screen_.window_title());
   info_.program_status = screen_.status();
-  // A program that was killed neither works nor waits. How one has ended, people want to know.
-  if (activity.reporter_has_left && (is_answered_ || is_busy(info_.program_status)))
+  // A program that was killed neither works nor waits. How one has ended, people want to know. What
+  // the shell itself has reported is over with the next key.
+  const bool is_over = activity.reporter_has_left || activity.shell_reported;
+  if ((is_over && is_answered_) || (activity.reporter_has_left && is_busy(info_.program_status)))
     info_.program_status.reset();
-  if (before != std::tie(info_.cwd, info_.foreground_cwd, info_.at_prompt, info_.host_remote,
-                         info_.terminal_title, info_.program_status)) {
-    changed_ = true;
-  }
+  has_new_status_ |= info_.program_status != status_before;
+  changed_ |=
+      has_new_status_ || before != std::tie(info_.cwd, info_.foreground_cwd, info_.at_prompt,
+                                            info_.host_remote, info_.terminal_title);
+}
+
+bool Pane::take_change(uint64_t revision) {
+  // By that a client knows, after a restart, too, whether its user has seen this one.
+  if (std::exchange(has_new_status_, false)) info_.attention_rev = revision;
+  return std::exchange(changed_, false);
 }
 
 void Pane::fall_asleep() {

@@ -58,8 +58,8 @@ class Pane {
   /// sleeps.
   std::unique_ptr<Program> end(std::string reason);
 
-  /// Has `info` changed since the last call?
-  bool take_change() { return std::exchange(changed_, false); }
+  /// Has `info` changed since the last call? `revision` is the session's that tells of it.
+  bool take_change(uint64_t revision);
 
  private:
   bool read_output(base::Instant now);
@@ -78,6 +78,7 @@ class Pane {
   base::Instant echo_until_;
   bool is_answered_ = false;  // somebody has typed since the program reported its state
   bool changed_ = false;
+  bool has_new_status_ = false;
   std::optional<base::Instant> next_look_;
 };
 

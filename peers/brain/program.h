@@ -51,6 +51,8 @@ class Program {
     bool is_remote = false;
     /// Whoever reported its state last has ended, or was suspended.
     bool reporter_has_left = false;
+    /// It was the shell, which stays.
+    bool shell_reported = false;
   };
   virtual Activity activity() { return {}; }
 };

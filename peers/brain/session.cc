@@ -173,7 +173,7 @@ json::Value Session::state() const {
 }
 
 std::optional<json::Value> Session::take_delta() {
-  for (const auto& pane : panes_) changed_ |= pane->take_change();
+  for (const auto& pane : panes_) changed_ |= pane->take_change(revision_ + 1);
   if (!std::exchange(changed_, false)) return {};
   json::Value now = snapshot();
   json::Array ops = session_ops(published_, now);

@@ -112,7 +112,8 @@ class Shell : public Program {
             .foreground_folder = folder_of(foreground),
             .at_prompt = at_prompt,
             .is_remote = leads_to_another_machine(foreground),
-            .reporter_has_left = reporter_has_left_};
+            .reporter_has_left = reporter_has_left_,
+            .shell_reported = reporter_ == terminal_.id()};
   }
 
  private:
