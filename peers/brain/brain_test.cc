@@ -61,8 +61,8 @@ bool shows(GlassPane& pane, std::string_view text) {
 }
 
 /// One program that is connected, as Corvel is.
-struct Client {
-  Client() {
+struct Deck {
+  Deck() {
     auto socket = headless::connect_local_mux(instance).value().socket;
     auto [sender, receiver] = base::channel<headless::ConnectionNotice>(base::unbounded);
     notices = std::move(receiver);
@@ -116,13 +116,13 @@ struct BrainTest : testing::Test {
 };
 
 TEST_F(BrainTest, ClientsShareAShellThatOutlivesThem) {
-  auto first = std::make_unique<Client>();
+  auto first = std::make_unique<Deck>();
   std::string pane = first->create_space();
   auto shown = first->open(pane, {.cols = 60, .rows = 20});
   first->type("echo $STY$TERM $((6 * 7)); stty size; pwd\n");
   shows(*shown, "xterm-256color 42\n20 60\n" + home.path() + "\n>");
 
-  Client second;
+  Deck second;
   auto shown_too = second.open(pane, {.cols = 50, .rows = 10});
   shows(*shown_too, "xterm-256color 42\n20 60");
   EXPECT_TRUE(await([&] { return shown->terminal().size().columns == 50; }));
@@ -174,7 +174,7 @@ print(pane[1].decode(), end='')
     program.input.reset();
     std::string pane(100, '\0');
     pane.resize(program.output->read(pane).value());
-    Client client;
+    Deck client;
     auto shown = client.open(pane);
     client.type("echo \"[$DISPLAY $WAYLAND_DISPLAY $SSH_AUTH_SOCK $SSH_AGENT_PID]$EDITOR\"\n");
     shows(*shown, c.found + "\n");
@@ -182,7 +182,7 @@ print(pane[1].decode(), end='')
 }
 
 TEST_F(BrainTest, ItsDeltasLeadToItsState) {
-  Client client;
+  Deck client;
   Instant now = Instant::clock::now();
   auto subscribe = [&] {
     return headless::SessionState::from_value(client.ask("session.subscribe", json::Object{}), "",
@@ -229,7 +229,7 @@ TEST_F(BrainTest, ItsDeltasLeadToItsState) {
 }
 
 TEST_F(BrainTest, WhatAProgramReportsEndsWithIt) {
-  Client client;
+  Deck client;
   auto shown = client.open(client.create_space());
   auto told = [&] {
     json::Value session = client.ask("session.subscribe", json::Object{});
@@ -278,7 +278,7 @@ TEST_F(BrainTest, AShellOnAnotherMachineIsToldApart) {
   // Files that are named there aren't here.
   testing::write_file(home / "ssh", "#!/bin/sh\necho there; read end");
   chmod((home / "ssh").c_str(), 0700);
-  Client client;
+  Deck client;
   auto shown = client.open(client.create_space());
   auto is_told = [&](std::string_view member) {
     return await([&] {
@@ -292,7 +292,7 @@ TEST_F(BrainTest, AShellOnAnotherMachineIsToldApart) {
 }
 
 TEST_F(BrainTest, OnlyWhatAPersonSawIsClosed) {
-  Client client;
+  Deck client;
   json::Value created = client.ask("space.create", json::Object{});
   std::string space = *created.find("workspace")->find_string("workspace_id");
   auto pane = client.open(*created.find("root_pane")->find_string("pane_id"));
@@ -325,7 +325,7 @@ TEST_F(BrainTest, OnlyWhatAPersonSawIsClosed) {
 }
 
 TEST_F(BrainTest, AShellThatEndsTakesItsTabAndSpaceAlong) {
-  Client client;
+  Deck client;
   auto pane = client.open(client.create_space());
   client.type("sleep 5 & echo last $((6 * 7)); exit 3\n");
   EXPECT_TRUE(await([&] { return pane->end_text().has_value(); }));
@@ -339,7 +339,7 @@ TEST_F(BrainTest, AShellThatEndsTakesItsTabAndSpaceAlong) {
 }
 
 TEST_F(BrainTest, AShellThatWasKilledLeavesItsPaneAsleepUntilThatIsClosed) {
-  Client client;
+  Deck client;
   std::string pane_id = client.create_space();
   auto pane = client.open(pane_id);
   client.type("kill -9 $$\n");
@@ -359,7 +359,7 @@ TEST_F(BrainTest, AShellThatWasKilledLeavesItsPaneAsleepUntilThatIsClosed) {
 }
 
 TEST_F(BrainTest, AFolderThatIsGoneIsNamed) {
-  Client client;
+  Deck client;
   std::string folder = home / "project";
   ASSERT_EQ(mkdir(folder.c_str(), 0700), 0);
   json::Value space = client.ask("space.create", json::Object{{"cwd", folder}});
@@ -371,10 +371,10 @@ TEST_F(BrainTest, AFolderThatIsGoneIsNamed) {
 }
 
 TEST_F(BrainTest, WhoeverDeletesItsFolderFindsTheTerminalsAgain) {
-  const std::string pane = Client().create_space();
+  const std::string pane = Deck().create_space();
   std::filesystem::remove_all(home / ".local");
   EXPECT_TRUE(await([] { return headless::connect_local_mux(instance).has_value(); }));
-  Client().open(pane);
+  Deck().open(pane);
 }
 
 TEST_F(BrainTest, ADiskThatDoesNotAnswerHoldsUpNobodyWhoIsThere) {
@@ -390,7 +390,7 @@ TEST_F(BrainTest, ADiskThatDoesNotAnswerHoldsUpNobodyWhoIsThere) {
     std::atomic<bool> is_asked = false;
     std::atomic<bool> answers = false;
   } disk;
-  Client client;
+  Deck client;
   auto pane = client.open(client.create_space());
   disk.is_asked = disk.answers = false;
   platform::StandIn<platform::Disk> in_force(disk);
@@ -402,7 +402,7 @@ TEST_F(BrainTest, ADiskThatDoesNotAnswerHoldsUpNobodyWhoIsThere) {
 }
 
 TEST_F(BrainTest, AnUpgradeLosesAndRepeatsNoKey) {
-  Client before;
+  Deck before;
   std::string pane_id = before.create_space();
   auto pane = before.open(pane_id);
   before.type("stty -echo; cat > typed; exit\n");
@@ -422,7 +422,7 @@ TEST_F(BrainTest, AnUpgradeLosesAndRepeatsNoKey) {
   EXPECT_TRUE(pane->is_input_paused());
   type(*before.opened.link, 1000, 1010);
 
-  Client after;
+  Deck after;
   after.host.resend = before.host.resend;
   auto again = after.open(pane_id);
   type(*after.opened.link, 1010, 1500);
@@ -434,7 +434,7 @@ TEST_F(BrainTest, AnUpgradeLosesAndRepeatsNoKey) {
 }
 
 TEST_F(BrainTest, NothingThatAClientSendsHarmsTheOthers) {
-  Client good;
+  Deck good;
   auto pane = good.open(good.create_space());
   const std::string hello =
       encode_frame(mux_proto::Hello{mux_proto::ClientHello::create(instance).to_json()}, 0);
@@ -486,7 +486,7 @@ TEST_F(BrainTest, NothingThatAClientSendsHarmsTheOthers) {
 }
 
 TEST_F(BrainTest, FilesAreShownButLinksAreNot) {
-  Client client;
+  Deck client;
   testing::write_file(home / "notes.txt", "hello");
   ASSERT_EQ(symlink("notes.txt", (home / "link").c_str()), 0);
   auto stat = [&](const std::string& path) {

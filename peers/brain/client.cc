@@ -6,6 +6,7 @@
 #include <array>
 #include <chrono>
 #include <functional>
+#include <utility>
 
 #include "peers/brain/pane.h"
 
@@ -23,6 +24,18 @@ constexpr size_t most_unread = 4 << 20;
 /// What happens in the session is told unasked; this is where it ends.
 constexpr size_t most_waiting = 128 << 20;
 constexpr std::chrono::seconds farewell_time{2};
+/// Clients ask every few seconds whether we live, and give up after ten without an answer.
+constexpr std::chrono::seconds longest_silence{10};
+constexpr std::string_view question = "are you there?";
+
+bool has_answer(std::string_view frames) {
+  while (auto frame = mux_proto::take_frame(frames)) {
+    const mux_proto::Decoded message = mux_proto::decode_frame(frame->kind, frame->body);
+    const auto* pong = message && *message ? std::get_if<mux_proto::Pong>(&**message) : nullptr;
+    if (pong && pong->payload == question) return true;
+  }
+  return false;
+}
 
 }  // namespace
 
@@ -70,7 +83,18 @@ void Client::read(Instant now) {
     return;
   }
   inbox_.append(buffer.data(), *count);
-  take_frames(now);
+  const bool was_silent = now - std::exchange(last_heard_, now) >= longest_silence;
+  if (is_alive(identity_ && was_silent)) take_frames(now);
+}
+
+/// After a break in the network, or where an SSH server was frozen, there comes what a client had
+/// sent before it gave the connection up. Its user was told that it is lost, and may have typed it
+/// again, so it must not run. Such a client doesn't answer, and the connection ends.
+bool Client::is_alive(bool was_silent) {
+  if (was_silent && !std::exchange(is_questioned_, true))
+    send(mux_proto::connection_stream, mux_proto::Ping{question});
+  if (is_questioned_ && has_answer(inbox_)) is_questioned_ = false;
+  return !is_questioned_;
 }
 
 void Client::take_frames(Instant now) {

@@ -59,6 +59,8 @@ class Client {
   bool is_gone(base::Instant now) const;
 
  private:
+  /// Is whoever sent what has come still there?
+  bool is_alive(bool was_silent);
   void take_frames(base::Instant now);
   void take(const mux_proto::Frame& frame, base::Instant now);
   void greet(std::string_view json);
@@ -76,6 +78,9 @@ class Client {
   std::map<uint32_t, std::unique_ptr<Attachment>> streams_;
   /// Tells this program from others, also when it connects again. None before its hello.
   std::optional<uint64_t> identity_;
+  base::Instant last_heard_;
+  /// The client was silent for long, and has to answer before we believe it.
+  bool is_questioned_ = false;
   std::optional<base::Instant> dismissed_;
   bool has_more_ = false;  // for the outbox, once there is room
   bool gone_ = false;
