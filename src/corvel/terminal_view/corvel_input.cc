@@ -216,8 +216,9 @@ void Corvel::replay_queued_input(Context& cx) {
     had_list || !jump_.is_open() ? carry_out(*std::move(item), cx) : type_into_list(*item, cx);
 }
 
-/// The item was typed for the list of panes, which has opened only now. Nobody has seen what Enter
-/// would choose there, so that and the rest are lost.
+/// The item was typed for the list of panes, which has opened only now. Enter chooses what is found
+/// alone, and what follows goes there. Among several, nobody has seen what it would choose, so it and
+/// the rest are lost.
 void Corvel::type_into_list(const InputItem& item, Context& cx) {
   if (auto* typed = std::get_if<TypedInput>(&item)) return jump_.type(typed->text);
   if (auto* pasted = std::get_if<PastedText>(&item)) return jump_.type(pasted->text);
@@ -225,6 +226,12 @@ void Corvel::type_into_list(const InputItem& item, Context& cx) {
   if (!key || key->event != KeyEvent::Press) return;
   if (key->keystroke.key == "escape") return jump_.close();
   if (key->keystroke.key != "enter") return;
+  if (const std::optional<JumpKey> found = jump_.only_match()) {
+    jump_.close();
+    ServerPane pane{found->connection, found->pane_id};
+    if (pane != here()) open_pane_of(std::move(pane), cx);
+    return;
+  }
   lose_input({}, cx);
   typing_.interrupt(Typing::By::List);
 }

@@ -84,6 +84,10 @@ bool JumpLayer::set_panes(SessionEvent::JumpListChanged changed) {
   return true;
 }
 
+std::optional<JumpKey> JumpLayer::only_match() const {
+  return model_->rows().size() == 1 ? model_->selected_entry() : std::nullopt;
+}
+
 void JumpLayer::close() {
   if (!model_) return;
   stop_listing();

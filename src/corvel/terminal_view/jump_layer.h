@@ -27,6 +27,8 @@ class JumpLayer final : public Layer {
   /// changed, or has come.
   void refresh();
   void type(std::string_view text) { model_->append_text(text); }
+  /// The pane that is found, where it is the only one.
+  std::optional<JumpKey> only_match() const;
 
   bool is_open() const override { return model_ != nullptr; }
   void close() override;

@@ -306,10 +306,11 @@ TEST_F(Roads, TheListThatWasClosedBeforeItCameStaysClosed) {
   arrives(work, "p2", "irc", 1);
   EXPECT_THAT(work.asked(), EndsWith("echo hi\r"));
 
-  // The list opens only once the terminal has come: nobody has seen what Enter would choose.
+  // The list opens only once the terminal has come. Among several terminals nobody has seen which
+  // one Enter would choose.
   desk.press("ctrl-shift-tab", platform::VK_TAB);
   desk.press("ctrl-shift-o", 'O');
-  type("vim\nmake\n");
+  type("i\nmake\n");
   arrives(work, "p1", "mail", 2);
   type(" clean\n");
   EXPECT_EQ(work.asked(), "<activate p1>");
@@ -319,6 +320,25 @@ TEST_F(Roads, TheListThatWasClosedBeforeItCameStaysClosed) {
   desk.press("ctrl-shift-o", 'O');
   type("irc\n");
   EXPECT_EQ(work.asked(), "");
+}
+
+TEST_F(Roads, ANameIsFoundThoughTheListHadToWait) {
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  desk.press("ctrl-shift-o", 'O');
+  type("vim\nmake\n");
+  arrives(work, "p2", "irc", 1);
+  type("ls\n");
+  EXPECT_THAT(asked(), EndsWith("<activate p2>"));
+  arrives(terminal.worker, "p2", "vim", 2);
+  EXPECT_EQ(asked(), "make\rls\r");
+  EXPECT_THAT(work.asked(), Not(HasSubstr("make")));
+
+  // Its own, too.
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  desk.press("ctrl-shift-o", 'O');
+  type("mak\nx");
+  arrives(terminal.worker, "p1", "make", 3);
+  EXPECT_THAT(asked(), EndsWith("x"));
 }
 
 // ---- A line that breaks ----
