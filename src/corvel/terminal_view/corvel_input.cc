@@ -182,6 +182,12 @@ void Corvel::take_step(InputItem step, Context& cx) {
   if (typing_.drops_step(front() != nullptr)) return cx.notify();
   const bool is_lost = front() == &message_ && !is_live(shown_, connections_);
   if ((typing_.awaits_return() || is_lost) && leave_lost_terminal(step, cx)) return;
+  // Whoever has read that a terminal is late may look for another one.
+  const bool is_late = typing_.follows_pause() && typing_.late_terminal(cx.app().now());
+  if (is_late && std::holds_alternative<PaneSearch>(step)) {
+    typing_.turn();
+    return open_jump_list(cx);
+  }
   if (auto now = typing_.take_step(std::move(step), cx.app().now()))
     return carry_out(*std::move(now), cx);
   tell_of_late_terminal(cx);

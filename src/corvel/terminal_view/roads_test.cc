@@ -341,6 +341,20 @@ TEST_F(Roads, ANameIsFoundThoughTheListHadToWait) {
   EXPECT_THAT(asked(), EndsWith("x"));
 }
 
+TEST_F(Roads, WhileATerminalIsLateAnotherOneIsFound) {
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  desk.platform->fake_dispatcher->advance(1s);
+  EXPECT_THAT(desk.seen(), HasSubstr("Открытие терминала"));
+  desk.press("ctrl-shift-o", 'O');
+  type("vim\n");
+  EXPECT_THAT(asked(), EndsWith("<activate p2>"));
+  type("make\n");
+  arrives(work, "p2", "irc", 1);
+  arrives(terminal.worker, "p2", "vim", 2);
+  EXPECT_EQ(asked(), "make\r");
+  EXPECT_THAT(work.asked(), Not(HasSubstr("make")));
+}
+
 // ---- A line that breaks ----
 
 TEST_F(Roads, AStepLeadsAwayFromALostTerminal) {
