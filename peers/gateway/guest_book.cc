@@ -48,15 +48,15 @@ bool Guest::has_expired() const {
 
 Result<GuestBook> GuestBook::open(std::string folder) {
   GuestBook book(std::move(folder));
-  auto guests = read_kept<std::vector<Guest>>(book.folder_ + devices_file, Guest());
+  auto guests = read_kept<std::vector<Guest>>(book.folder_ + devices_file);
   if (!guests) {
     return base::refuse(guests.error().text +
                         "; it has the keys of all devices: repair it, or delete it and invite them "
                         "again");
   }
   book.guests_ = *std::move(guests);
-  book.invitations_ = read_or_begin_anew<std::vector<IssuedInvitation>>(
-      book.folder_ + invitations_file, IssuedInvitation());
+  book.invitations_ =
+      read_or_begin_anew<std::vector<IssuedInvitation>>(book.folder_ + invitations_file);
   return book;
 }
 

@@ -12,15 +12,12 @@
 
 namespace gateway {
 
-/// The file's content, without the members that `sample` lacks: a newer gateway has added them.
-/// Where the file has a list, `sample` is like one of its elements.
-base::Result<json::Value> read_known(const std::string& path, const json::Value& sample);
-
 /// A new T where there is no file. The error names the file.
 template <class T>
-base::Result<T> read_kept(const std::string& path, const auto& sample) {
+base::Result<T> read_kept(const std::string& path) {
   auto read = [&] -> base::Result<T> {
-    return json::from_value<T>(TRY(read_known(path, json::to_value(sample))));
+    return json::from_value<T>(TRY(json::parse(TRY(platform::read_file(path)))),
+                               json::Unknown::Ignored);
   };
   auto kept = read();
   if (kept) return kept;
@@ -31,8 +28,8 @@ base::Result<T> read_kept(const std::string& path, const auto& sample) {
 /// For what a gateway can do without: nobody could come in if it didn't start. The file that can't
 /// be read is kept beside the new one.
 template <class T>
-T read_or_begin_anew(const std::string& path, const auto& sample) {
-  auto kept = read_kept<T>(path, sample);
+T read_or_begin_anew(const std::string& path) {
+  auto kept = read_kept<T>(path);
   if (kept) return *std::move(kept);
   (void)platform::disk().rename(path, path + ".damaged", platform::IfExists::Replace);
   fmt::print(stderr, "ondrel-gateway: {}; it is begun anew\n", kept.error().text);

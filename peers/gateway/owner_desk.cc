@@ -93,7 +93,7 @@ std::vector<owner::Setting> list_settings(const owner::ServerPrefs& prefs, uint1
 }  // namespace
 
 owner::ServerPrefs read_server_prefs(const Options& options) {
-  return read_or_begin_anew<OwnerSettings>(settings_path(options), OwnerSettings()).prefs;
+  return read_or_begin_anew<OwnerSettings>(settings_path(options)).prefs;
 }
 
 Result<OwnerDesk> OwnerDesk::open(House& house, uint16_t port, std::string fingerprint) {

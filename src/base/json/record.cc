@@ -83,7 +83,7 @@ bool read_members(const Record& record, const Value& value, void* out, Problem& 
     if (!tag.empty() && member.key == tag) continue;
     const Field* field = find_key(record, member.key, last);
     if (!field) {
-      if (record.unknown == Unknown::Ignored) continue;
+      if (record.unknown == Unknown::Ignored || problem.unknown == Unknown::Ignored) continue;
       field = find_position(record, member, !tag.empty(), problem);
       if (!field) return false;
     }

@@ -48,15 +48,17 @@ namespace json {
 template <class T>
 struct For {};
 
+enum class Unknown { Refused, Ignored };
+
 /// Why a value was refused, and where it stood.
 struct Problem {
   std::string text;
   uint32_t offset = 0;
+  /// Ignored: no record refuses members that it doesn't know.
+  Unknown unknown = Unknown::Refused;
 };
 
 // ---- Tables ----
-
-enum class Unknown { Refused, Ignored };
 
 struct Field {
   enum class Absent {
@@ -440,9 +442,9 @@ constexpr Choices choices(std::string_view tag, const std::string_view (&names)[
 // ---- Whole texts ----
 
 template <class T>
-base::Result<T> from_value(const Value& value) {
+base::Result<T> from_value(const Value& value, Unknown unknown = Unknown::Refused) {
   T out{};
-  Problem problem;
+  Problem problem{.unknown = unknown};
   if (!read(value, out, problem))
     return base::fail(base::ErrorKind::InvalidData, std::move(problem.text));
   return out;
