@@ -83,18 +83,16 @@ void Client::read(Instant now) {
     return;
   }
   inbox_.append(buffer.data(), *count);
-  const bool was_silent = now - std::exchange(last_heard_, now) >= longest_silence;
-  if (is_alive(identity_ && was_silent)) take_frames(now);
-}
-
-/// After a break in the network, or where an SSH server was frozen, there comes what a client had
-/// sent before it gave the connection up. Its user was told that it is lost, and may have typed it
-/// again, so it must not run. Such a client doesn't answer, and the connection ends.
-bool Client::is_alive(bool was_silent) {
+  // After a break in the network, or where an SSH server was frozen, there comes what a client had
+  // sent before it gave the connection up. Its user was told that it is lost, and may have typed it
+  // again, so it must not run. Such a client doesn't answer, and the connection ends.
+  const bool was_silent = identity_ && now - last_heard_ >= longest_silence;
+  last_heard_ = now;
   if (was_silent && !std::exchange(is_questioned_, true))
     send(mux_proto::connection_stream, mux_proto::Ping{question});
-  if (is_questioned_ && has_answer(inbox_)) is_questioned_ = false;
-  return !is_questioned_;
+  if (is_questioned_ && !has_answer(inbox_)) return;
+  is_questioned_ = false;
+  take_frames(now);
 }
 
 void Client::take_frames(Instant now) {

@@ -59,8 +59,6 @@ class Client {
   bool is_gone(base::Instant now) const;
 
  private:
-  /// Is whoever sent what has come still there?
-  bool is_alive(bool was_silent);
   void take_frames(base::Instant now);
   void take(const mux_proto::Frame& frame, base::Instant now);
   void greet(std::string_view json);
@@ -79,7 +77,7 @@ class Client {
   /// Tells this program from others, also when it connects again. None before its hello.
   std::optional<uint64_t> identity_;
   base::Instant last_heard_;
-  /// The client was silent for long, and has to answer before we believe it.
+  /// The client was silent for long, and has to answer before what it sent counts.
   bool is_questioned_ = false;
   std::optional<base::Instant> dismissed_;
   bool has_more_ = false;  // for the outbox, once there is room
