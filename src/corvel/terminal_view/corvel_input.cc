@@ -223,8 +223,8 @@ void Corvel::replay_queued_input(Context& cx) {
 }
 
 /// The item was typed for the list of panes, which has opened only now. Enter chooses what is found
-/// alone, and what follows goes there. Among several, nobody has seen what it would choose, so it and
-/// the rest are lost.
+/// alone, and what follows goes there. Among several, nobody has seen what it would choose, so it
+/// and the rest are lost.
 void Corvel::type_into_list(const InputItem& item, Context& cx) {
   if (auto* typed = std::get_if<TypedInput>(&item)) return jump_.type(typed->text);
   if (auto* pasted = std::get_if<PastedText>(&item)) return jump_.type(pasted->text);
