@@ -6,7 +6,6 @@
 #include <array>
 #include <chrono>
 #include <functional>
-#include <utility>
 
 #include "peers/brain/pane.h"
 
@@ -26,9 +25,8 @@ constexpr size_t most_waiting = 128 << 20;
 constexpr std::chrono::seconds farewell_time{2};
 /// Clients ask every few seconds whether we live, and give up after ten without an answer.
 constexpr std::chrono::seconds longest_silence{10};
-constexpr std::string_view question = "are you there?";
 
-bool has_answer(std::string_view frames) {
+bool has_answer(std::string_view frames, std::string_view question) {
   while (auto frame = mux_proto::take_frame(frames)) {
     const mux_proto::Decoded message = mux_proto::decode_frame(frame->kind, frame->body);
     const auto* pong = message && *message ? std::get_if<mux_proto::Pong>(&**message) : nullptr;
@@ -88,10 +86,13 @@ void Client::read(Instant now) {
   // again, so it must not run. Such a client doesn't answer, and the connection ends.
   const bool was_silent = identity_ && now - last_heard_ >= longest_silence;
   last_heard_ = now;
-  if (was_silent && !std::exchange(is_questioned_, true))
-    send(mux_proto::connection_stream, mux_proto::Ping{question});
-  if (is_questioned_ && !has_answer(inbox_)) return;
-  is_questioned_ = false;
+  if (was_silent) {
+    // With its time, as the answer to an earlier question may have waited with the rest.
+    question_ = fmt::format("are you there? {}", now.time_since_epoch().count());
+    send(mux_proto::connection_stream, mux_proto::Ping{question_});
+  }
+  if (!question_.empty() && !has_answer(inbox_, question_)) return;
+  question_.clear();
   take_frames(now);
 }
 

@@ -77,8 +77,9 @@ class Client {
   /// Tells this program from others, also when it connects again. None before its hello.
   std::optional<uint64_t> identity_;
   base::Instant last_heard_;
-  /// The client was silent for long, and has to answer before what it sent counts.
-  bool is_questioned_ = false;
+  /// The client was silent for long, and has to answer this before what it sent counts. Empty: it
+  /// hasn't to.
+  std::string question_;
   std::optional<base::Instant> dismissed_;
   bool has_more_ = false;  // for the outbox, once there is room
   bool gone_ = false;

@@ -29,16 +29,19 @@ struct ClientTest : ::testing::Test {
     const std::string question = mux_proto::encode_control(mux_proto::Request{.method = "what"});
     say(mux_proto::control_stream, mux_proto::Control{question}, now);
   }
-  /// As a client does that is alive.
+  /// As a client does that is alive. Nothing of it has come yet.
   void answer_pings(Instant now) {
     client.write(now);
     std::string heard(4096, 0);
     heard.resize(theirs.read(heard).value());
-    std::string_view frames = std::string_view(heard).substr(mux_proto::first_line.size());
+    std::string_view frames = heard;
+    if (heard.starts_with(mux_proto::first_line))
+      frames.remove_prefix(mux_proto::first_line.size());
     while (auto frame = mux_proto::take_frame(frames)) {
       const mux_proto::Decoded message = mux_proto::decode_frame(frame->kind, frame->body);
       if (auto* ping = std::get_if<mux_proto::Ping>(&**message))
-        say(mux_proto::connection_stream, mux_proto::Pong{ping->payload}, now);
+        EXPECT_TRUE(theirs.write_all(
+            mux_proto::encode_frame(mux_proto::Pong{ping->payload}, mux_proto::connection_stream)));
     }
   }
 
@@ -60,9 +63,20 @@ TEST_F(ClientTest, WhatComesAfterALongSilenceCountsOnceTheClientAnswers) {
   ask(start + seconds(20));
   EXPECT_EQ(host.count, 1) << "it may have given up, and have said the same elsewhere";
   answer_pings(start + seconds(20));
-  EXPECT_EQ(host.count, 3);
   ask(start + seconds(21));
   EXPECT_EQ(host.count, 4);
+}
+
+TEST_F(ClientTest, AnAnswerThatWasHeldUpItselfCountsNoMore) {
+  say(mux_proto::connection_stream,
+      mux_proto::Hello{mux_proto::ClientHello::create("main").to_json()}, start);
+  ask(start + seconds(20));
+  answer_pings(start + seconds(20));
+  ask(start + seconds(40));  // the line broke again, and the client may have given up
+  EXPECT_EQ(host.count, 0);
+  answer_pings(start + seconds(40));
+  ask(start + seconds(41));
+  EXPECT_EQ(host.count, 3);
 }
 
 }  // namespace
