@@ -252,8 +252,16 @@ until [ -e "$1" ]; do sleep 0.05 & wait; done)");
   type("sh tell blocked\n", "blocked");
   type(suspend, "none");
   type("fg\n", "blocked");
+  type("yes\n", "none");
+  client.type(suspend);
+  EXPECT_TRUE(await([&] { return *told().find("at_prompt") == json::Value(true); }));
+  client.type("fg\n");
+  EXPECT_TRUE(await([&] { return *told().find("at_prompt") == json::Value(false); }));
+  EXPECT_EQ(state(), "none") << "it has its answer";
   type(interrupt, "none");
   type("sh -i\n", "none");
+  type("printf '\\033]7501;state=blocked\\a'\n", "blocked");
+  type(":\n", "none");
   type("sh tell working | cat\n", "working");
   type(interrupt, "none");
   type("exit\n", "none");
@@ -267,6 +275,15 @@ until [ -e "$1" ]; do sleep 0.05 & wait; done)");
   type("sleep 100\n", "none");
   type(interrupt, "none");
 
+  testing::write_file(home / "ask",
+                      R"(while printf "\033]7501;state=done\033\\"; do read answer; done)");
+  type("sh ask\n", "done");
+  const auto first_question = told().find("attention_rev")->u64();
+  client.type("yes\n");
+  EXPECT_TRUE(await([&] { return told().find("attention_rev")->u64() > first_question; }));
+  EXPECT_EQ(state(), "done");
+  type(interrupt, "none");
+
   type("sh tell error\n", "error");
   testing::write_file(home / "error", "");
   EXPECT_TRUE(await([&] { return *told().find("at_prompt") == json::Value(true); }));
@@ -276,7 +293,10 @@ until [ -e "$1" ]; do sleep 0.05 & wait; done)");
 
 TEST_F(BrainTest, AShellOnAnotherMachineIsToldApart) {
   // Files that are named there aren't here.
-  testing::write_file(home / "ssh", "#!/bin/sh\necho there; read end");
+  testing::write_file(home / "ssh", R"(#!/bin/sh
+printf "\033]7501;state=blocked\a"
+read answer
+read end)");
   chmod((home / "ssh").c_str(), 0700);
   Deck client;
   auto shown = client.open(client.create_space());
@@ -286,6 +306,10 @@ TEST_F(BrainTest, AShellOnAnotherMachineIsToldApart) {
     });
   };
   client.type("./ssh\n");
+  EXPECT_TRUE(is_told(R"("host_remote":true)"));
+  EXPECT_TRUE(is_told(R"("state":"blocked")"));
+  client.type("yes\n");
+  EXPECT_TRUE(is_told(R"("program_status":null)")) << "it may have ended long ago";
   EXPECT_TRUE(is_told(R"("host_remote":true)"));
   client.type("\n");
   EXPECT_TRUE(is_told(R"("host_remote":false)"));

@@ -30,20 +30,23 @@ std::string fence(std::string_view text) {
 
 // ---- Adding ----
 
-void InputQueue::add(Input input, uint64_t typist) {
+bool InputQueue::add(Input input, uint64_t typist) {
   Sent sent{typist, input.seq};
-  if (is_known(sent)) {
+  const bool is_new = !is_known(sent);
+  if (!is_new) {
     input.bytes.clear();
     input.fenced = false;
   } else if (refusing_ || bytes_ + input.bytes.size() > most_bytes) {
     // What follows must not be typed either, or it would lack its middle.
     refusing_ = true;
-    return input.from->input_dropped(input.seq, most_bytes, "");
+    input.from->input_dropped(input.seq, most_bytes, "");
+    return false;
   } else {
     remember(sent);
   }
   bytes_ += input.bytes.size();
   inputs_.push_back(std::move(input));
+  return is_new;
 }
 
 void InputQueue::add_answer(std::string bytes) {

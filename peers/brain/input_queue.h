@@ -31,8 +31,8 @@ class InputQueue {
   static constexpr size_t most_answers = 64 << 10;
 
   /// What a client has sent before, and sends again because it never heard of it, is
-  /// only confirmed. `typist` tells clients apart.
-  void add(Input input, uint64_t typist);
+  /// only confirmed: false then, or where there is no room. `typist` tells clients apart.
+  bool add(Input input, uint64_t typist);
   /// Not given where too many others are still unread.
   void add_answer(std::string bytes);
   /// Nobody is there any more to hear of it; it is typed all the same.

@@ -21,9 +21,12 @@ static constexpr std::chrono::milliseconds look_delay{100};
 /// How long the loop stays awake after a key for what the program answers.
 static constexpr std::chrono::microseconds usual_echo{200};
 
-static bool is_busy(const std::optional<headless::ProgramStatus>& status) {
-  using enum headless::ProgramState;
-  return status && (status->state == Working || status->state == Blocked);
+/// Enter or Ctrl+C, also for programs that ask for keys by their numbers. Windows also tell of
+/// their focus and the wheel, and a look is no answer, nor are the lines of a paste.
+static bool is_answer(std::string_view typed) {
+  if (typed.starts_with("\033[200~")) return false;
+  return typed.find_first_of("\r\n\x03") != std::string_view::npos || typed.contains("\033[13u") ||
+         typed.contains("\033[99;5u");
 }
 
 Pane::Pane(std::unique_ptr<Program> program, platform::TerminalSize size, headless::PaneInfo info)
@@ -38,8 +41,13 @@ void Pane::detach(Attachment* attachment) {
 
 void Pane::type(Input input, uint64_t typist, Instant now) {
   if (end_text_) return input.from->input_dropped(input.seq, 0, *end_text_);
-  is_answered_ = true;
-  input_.add(std::move(input), typist);
+  const bool answers = !input.fenced && is_answer(input.bytes);
+  const bool is_new = input_.add(std::move(input), typist);
+  if (answers && is_new) {
+    const bool has_left = program_->activity().reporter_has_left;
+    answered_ = std::max(answered_, has_left ? Answered::Shell : Answered::Reporter);
+    if (!next_look_) next_look_ = now + look_delay;
+  }
   write_input(now);
   echo_until_ = now + usual_echo;
 }
@@ -111,7 +119,9 @@ bool Pane::read_output(Instant now) {
   std::string_view output(buffer.data(), *count);
   if (screen_.feed(output)) {
     program_->note_report();
-    is_answered_ = false;
+    // Whoever was answered and says the same again calls anew.
+    if (std::exchange(answered_, Answered::Nobody) != Answered::Nobody)
+      info_.program_status.reset();
   }
   output_.append(output);
   if (!next_look_) next_look_ = now + look_delay;
@@ -142,15 +152,23 @@ void Pane::look_around() {
   info_.host_remote = activity.is_remote;
   info_.terminal_title = info_.terminal_title_stripped = known(screen_.window_title());
   info_.program_status = screen_.status();
-  // A program that was killed neither works nor waits. How one has ended, people want to know. What
-  // the shell itself has reported is over with the next key.
-  const bool is_over = activity.reporter_has_left || activity.shell_reported;
-  if ((is_over && is_answered_) || (activity.reporter_has_left && is_busy(info_.program_status)))
-    info_.program_status.reset();
+  if (is_over(activity)) info_.program_status.reset();
   has_new_status_ |= info_.program_status != status_before;
   changed_ |=
       has_new_status_ || before != std::tie(info_.cwd, info_.foreground_cwd, info_.at_prompt,
                                             info_.host_remote, info_.terminal_title);
+}
+
+bool Pane::is_over(const Program::Activity& activity) const {
+  using enum headless::ProgramState;
+  if (!info_.program_status) return false;
+  const headless::ProgramState state = info_.program_status->state;
+  // Whoever was killed neither works nor waits. How a program has ended, people want to know.
+  if (activity.reporter_has_left)
+    return state == Working || state == Blocked || answered_ != Answered::Nobody;
+  // Who called has been heard. People also type ahead to programs that work.
+  const bool calls = state == Done || state == Blocked || state == Error;
+  return answered_ == Answered::Reporter && (calls || activity.shell_reported);
 }
 
 bool Pane::take_change(uint64_t revision) {

@@ -65,6 +65,8 @@ class Pane {
   bool read_output(base::Instant now);
   void write_input(base::Instant now);
   void look_around();
+  /// Is the state over that was reported last?
+  bool is_over(const Program::Activity& activity) const;
   void fall_asleep();
 
   std::unique_ptr<Program> program_;
@@ -76,7 +78,8 @@ class Pane {
   std::optional<std::string> end_text_;
   base::Instant quiet_until_;  // nobody has the terminal's other end open
   base::Instant echo_until_;
-  bool is_answered_ = false;  // somebody has typed since the program reported its state
+  /// Since a program reported its state. The shell has the answer where that program has left.
+  enum class Answered : uint8_t { Nobody, Shell, Reporter } answered_ = Answered::Nobody;
   bool changed_ = false;
   bool has_new_status_ = false;
   std::optional<base::Instant> next_look_;

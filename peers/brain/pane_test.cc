@@ -247,6 +247,54 @@ TEST_F(PaneTest, AFolderMayHaveAnyName) {
   EXPECT_EQ(pane->info().cwd, "/home/\uFFFD\uFFFD");
 }
 
+TEST_F(PaneTest, ACallEndsWithTheAnswer) {
+  Watcher watcher(*this, 1);
+  uint64_t typed_inputs = 0;
+  auto goes_on_after = [&](std::string_view state, std::string_view typed) {
+    write(fmt::format("\033]7501;state={}\a", state));
+    now += seconds(1);
+    pane->serve(0, false, now);
+    watcher.take(mux_proto::Input{++typed_inputs, typed});
+    now += seconds(1);
+    pane->serve(0, false, now);
+    return pane->info().program_status.has_value();
+  };
+  for (const char* answer : {"\r", "yes\r", "\x03", "\033[13u", "\033[99;5u"})
+    EXPECT_FALSE(goes_on_after("blocked", answer)) << answer;
+  for (const char* look :
+       {"\033[I", "\033[<65;7;5M", "half an answer", "\033[200~two\rlines\033[201~"})
+    EXPECT_TRUE(goes_on_after("blocked", look)) << look;
+  EXPECT_TRUE(goes_on_after("working", "typed ahead\r"));
+}
+
+TEST_F(PaneTest, WhatIsSentAgainOrPastedAnswersNoCall) {
+  Watcher watcher(*this, 1);
+  watcher.take(mux_proto::Input{1, "yes\r"});
+  write("\033[?2004h\033]7501;state=blocked\a");
+  watcher.take(mux_proto::Input{1, "yes\r"});
+  watcher.take(
+      mux_proto::Text{.input_seq = 2, .reader = mux_proto::Text::fenced, .text = "two\nlines"});
+  now += seconds(1);
+  pane->serve(0, false, now);
+  EXPECT_TRUE(pane->info().program_status);
+}
+
+TEST_F(PaneTest, AProgramThatDrawsItsQuestionAgainCallsOnce) {
+  Watcher watcher(*this, 1);
+  uint64_t typed_inputs = 0;
+  auto last_call = [&](std::string_view typed) {
+    watcher.take(mux_proto::Input{++typed_inputs, typed});
+    write("\033]7501;state=blocked\a");
+    now += seconds(1);
+    pane->serve(0, false, now);
+    pane->take_change(typed_inputs);
+    return pane->info().attention_rev;
+  };
+  EXPECT_EQ(last_call("n"), 1u);
+  EXPECT_EQ(last_call("o"), 1u);
+  EXPECT_EQ(last_call("\r"), 3u) << "the next question";
+}
+
 TEST_F(PaneTest, AProgramThatAsksWithoutEndCanBeInterrupted) {
   Watcher watcher(*this, 1);
   program->room = 0;

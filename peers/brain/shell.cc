@@ -103,11 +103,8 @@ class Shell : public Program {
     const pid_t foreground = tcgetpgrp(number());
     const bool at_prompt = foreground == terminal_.id();
     // Only a shell that has its terminal back tells: an agent may lend its own to other programs.
-    if (foreground == reporter_) {
-      reporter_has_left_ = false;
-    } else if (at_prompt || foreground == starter_) {
-      reporter_has_left_ = true;
-    }
+    reporter_has_left_ |= at_prompt || foreground == starter_;
+    reporter_has_left_ &= foreground != reporter_;
     return {.folder = folder_of(terminal_.id()),
             .foreground_folder = folder_of(foreground),
             .at_prompt = at_prompt,
