@@ -157,8 +157,9 @@ print(pane[1].decode(), end='')
   const Case cases[] = {
       {"a gateway, before anybody came", {}, "[   1]"},
       {"a login", {{"DISPLAY", ":1"}, {"WAYLAND_DISPLAY", "w"}, {"EDITOR", "ed"}}, "[:1 w  ]"},
-      {"the next one", {{"DISPLAY", ":2"}, {"SSH_AUTH_SOCK", "/agent"}}, "[:2  /agent ]"},
-      {"a gateway", {{"EDITOR", "ed"}}, "[:2  /agent ]"},
+      {"the next one, in German", {{"DISPLAY", ":2"}, {"LC_TIME", "de"}}, "[:2   ]de"},
+      {"one with an agent", {{"DISPLAY", ":2"}, {"SSH_AUTH_SOCK", "/agent"}}, "[:2  /agent ]"},
+      {"a gateway", {{"EDITOR", "ed"}, {"LC_TIME", "de"}}, "[:2  /agent ]"},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
@@ -176,7 +177,8 @@ print(pane[1].decode(), end='')
     pane.resize(program.output->read(pane).value());
     Deck client;
     auto shown = client.open(pane);
-    client.type("echo \"[$DISPLAY $WAYLAND_DISPLAY $SSH_AUTH_SOCK $SSH_AGENT_PID]$EDITOR\"\n");
+    client.type(
+        "echo \"[$DISPLAY $WAYLAND_DISPLAY $SSH_AUTH_SOCK $SSH_AGENT_PID]$LC_TIME$EDITOR\"\n");
     shows(*shown, c.found + "\n");
   }
 }

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <span>
 #include <sstream>
 #include <string_view>
 
@@ -16,8 +17,20 @@ namespace {
 constexpr std::string_view variables[] = {"DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY",
                                           "SSH_AUTH_SOCK", "SSH_AGENT_PID"};
 
-bool tells_of_login(std::string_view entry) {
-  return std::ranges::count(variables, entry.substr(0, entry.find('='))) > 0;
+/// What the desktop's settings choose for each login.
+constexpr std::string_view languages[] = {
+    "LANG",     "LANGUAGE",    "LC_ADDRESS", "LC_ALL",       "LC_COLLATE",
+    "LC_CTYPE", "LC_MESSAGES", "LC_NAME",    "LC_NUMERIC",   "LC_IDENTIFICATION",
+    "LC_PAPER", "LC_MONETARY", "LC_TIME",    "LC_TELEPHONE", "LC_MEASUREMENT"};
+
+bool is_one_of(std::span<const std::string_view> names, std::string_view entry) {
+  return std::ranges::count(names, entry.substr(0, entry.find('='))) > 0;
+}
+bool tells_of_place(std::string_view entry) {
+  return is_one_of(variables, entry);
+}
+bool tells_of_language(std::string_view entry) {
+  return is_one_of(languages, entry);
 }
 
 }  // namespace
@@ -32,14 +45,16 @@ Login login_of(const platform::Socket& client) {
   std::istringstream environment(
       platform::read_file(fmt::format("/proc/{}/environ", peer.pid)).value_or(std::string()));
   for (std::string entry; std::getline(environment, entry, '\0');) {
-    if (tells_of_login(entry)) login.push_back(std::move(entry));
+    if (tells_of_place(entry) || tells_of_language(entry)) login.push_back(std::move(entry));
   }
+  if (std::ranges::none_of(login, tells_of_place)) login.clear();
   return login;
 }
 
 void move_to_login(std::vector<std::string>& environment, const Login& login) {
   if (login.empty()) return;
-  std::erase_if(environment, tells_of_login);
+  std::erase_if(environment, tells_of_place);
+  if (std::ranges::any_of(login, tells_of_language)) std::erase_if(environment, tells_of_language);
   environment.insert(environment.end(), login.begin(), login.end());
 }
 

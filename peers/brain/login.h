@@ -1,5 +1,5 @@
-// Where a client's user sits: the display and the SSH agent of that login. A brain outlives the
-// login in which it was started.
+// Where a client's user sits: the display and the SSH agent of that login, and its language. A
+// brain outlives the login in which it was started.
 #pragma once
 #include <string>
 #include <vector>
