@@ -6,10 +6,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <map>
 #include <thread>
@@ -538,6 +540,24 @@ TEST_F(BrainTest, FilesAreShownButLinksAreNot) {
             R"({"safe_preview":true,"size":5,"truncated":true,"data":"aA=="})");
   EXPECT_TRUE(read("link", 100).starts_with(R"("failed: )")) << read("link", 100);
   EXPECT_TRUE(read("", 100).starts_with(R"("failed: )")) << read("", 100);
+}
+
+TEST(Shells, BeginInAServiceAsAfterALogin) {
+  const testing::Home home;
+  for (const char* profile : {".bash_profile", ".profile", ".zprofile"})
+    std::ofstream(home / profile) << "greeting=hello\n";
+  std::vector<std::string> environment = testing::shell_environment();
+  environment.insert(environment.end(), {"ONDREL_MANAGED=1", "INVOCATION_ID=7", "SHELL=/bin/old"});
+  umask(077);  // its unit's
+  auto shell = start_shells(std::move(environment))("", {}, {}).value();
+  ASSERT_TRUE(
+      shell->write("[ $SHELL = /bin/old ] || echo $greeting $(umask) ${INVOCATION_ID-no}\n"));
+  std::string text;
+  EXPECT_TRUE(await([&] {
+    std::array<char, 4096> buffer{};
+    text.append(buffer.data(), shell->read(buffer).value_or(0));
+    return text.contains("hello 0022 no\r");
+  })) << text;
 }
 
 TEST(MeetingPlace, BelongsToOneBrainAndIsPrivate) {

@@ -11,10 +11,12 @@
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
+#include <span>
 
 #include "peers/brain/read_ahead.h"
 #include "platform/os/disk.h"
 #include "platform/os/environment.h"
+#include "platform/os/path.h"
 
 namespace brain {
 namespace {
@@ -38,6 +40,27 @@ constexpr std::string_view foreign_variables[] = {
     // Multiplexers, and editors with a terminal in them
     "TMUX", "TMUX_PANE", "STY", "WINDOW", "ZELLIJ", "ZELLIJ_SESSION_NAME", "ZELLIJ_PANE_ID",
     "INSIDE_EMACS", "NVIM", "VIM_TERMINAL"};
+
+/// A service has these for itself.
+constexpr std::string_view service_variables[] = {"ONDREL_MANAGED",
+                                                  "ONDREL_MANAGED_INSTANCE",
+                                                  "ONDREL_UPDATE_MODE",
+                                                  "ONDREL_UPDATE_QUIET_TIME",
+                                                  "INVOCATION_ID",
+                                                  "JOURNAL_STREAM",
+                                                  "MANAGERPID",
+                                                  "SYSTEMD_EXEC_PID",
+                                                  "APPDATA",
+                                                  "USERPROFILE",
+                                                  "SHELL",
+                                                  "MEMORY_PRESSURE_WATCH",
+                                                  "MEMORY_PRESSURE_WRITE"};
+
+void drop(std::span<const std::string_view> names, std::vector<std::string>& environment) {
+  std::erase_if(environment, [&](std::string_view entry) {
+    return std::ranges::count(names, entry.substr(0, entry.find('='))) > 0;
+  });
+}
 
 std::string folder_of(pid_t process) {
   std::error_code error;
@@ -125,10 +148,10 @@ class Shell : public Program {
   bool reporter_has_left_ = false;
 };
 
-std::string shell_path() {
-  if (auto chosen = platform::environment_variable("SHELL");
-      chosen && access(chosen->c_str(), X_OK) == 0)
-    return *chosen;
+/// The one that the user has chosen for the login in which a service began may be an old one.
+std::string shell_path(bool is_service) {
+  const auto chosen = platform::environment_variable("SHELL");
+  if (!is_service && chosen && access(chosen->c_str(), X_OK) == 0) return *chosen;
   const passwd* user = getpwuid(getuid());
   return user && user->pw_shell && access(user->pw_shell, X_OK) == 0 ? user->pw_shell : "/bin/sh";
 }
@@ -136,21 +159,27 @@ std::string shell_path() {
 }  // namespace
 
 StartProgram start_shells(std::vector<std::string> environment) {
-  std::erase_if(environment, [](std::string_view entry) {
-    return std::ranges::count(foreign_variables, entry.substr(0, entry.find('='))) > 0;
-  });
+  drop(foreign_variables, environment);
+  // A service keeps its files to itself, and no login has read the user's profile before it. Its
+  // shells begin as those of a login do.
+  const bool is_service = std::ranges::count(environment, "ONDREL_MANAGED=1") > 0;
+  if (is_service) drop(service_variables, environment);
   environment.push_back("TERM=xterm-256color");
   environment.push_back("COLORTERM=truecolor");
-  return [environment = std::move(environment)](
+  return [environment = std::move(environment), is_service](
              const std::string& folder, platform::TerminalSize size,
              const Login& login) -> Result<std::unique_ptr<Program>> {
     std::vector<std::string> variables = environment;
     move_to_login(variables, login);
-    PseudoTerminal terminal =
-        TRY(PseudoTerminal::start({.program = shell_path(),
-                                   .environment = std::move(variables),
-                                   .folder = folder.empty() ? platform::home_folder() : folder},
-                                  size));
+    const std::string shell = shell_path(is_service);
+    if (is_service) variables.push_back("SHELL=" + shell);
+    PseudoTerminal terminal = TRY(PseudoTerminal::start(
+        {.program = shell,
+         .name = is_service ? fmt::format("-{}", *platform::file_name(shell)) : "",
+         .environment = std::move(variables),
+         .folder = folder.empty() ? platform::home_folder() : folder,
+         .file_mask = is_service ? std::optional<mode_t>(022) : std::nullopt},
+        size));
     Descriptor end(static_cast<int>(syscall(SYS_pidfd_open, terminal.id(), 0)));
     if (!end) return platform::last_failure();
     auto output = TRY(ReadAhead::create(terminal.descriptor()));

@@ -4,6 +4,7 @@
 #include <linux/close_range.h>
 #include <sys/ioctl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -26,6 +27,7 @@ struct Plan {
   const char* folder;
   std::array<int, 3> streams;
   ProcessStart::Session session;
+  std::optional<mode_t> file_mask;
   const OriginalLimits& limits;
 };
 
@@ -72,6 +74,7 @@ bool place_streams(const std::array<int, 3>& streams) {
                (plan.session != OfTerminal || ioctl(0, TIOCSCTTY, 0) == 0) &&
                (!plan.folder || chdir(plan.folder) == 0);
   if (ready) {
+    if (plan.file_mask) umask(*plan.file_mask);
     if (plan.limits.stack) setrlimit(RLIMIT_STACK, &*plan.limits.stack);
     if (plan.limits.open_files) setrlimit(RLIMIT_NOFILE, &*plan.limits.open_files);
     close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);  // libraries don't always ask for it
@@ -107,7 +110,8 @@ Result<std::vector<Descriptor>> lift_streams(std::array<int, 3>& streams) {
 
 Result<pid_t> start_process(const ProcessStart& request) {
   std::vector<char*> arguments = pointers_to(request.arguments);
-  arguments.insert(arguments.begin(), const_cast<char*>(request.program.c_str()));
+  const std::string& name = request.name.empty() ? request.program : request.name;
+  arguments.insert(arguments.begin(), const_cast<char*>(name.c_str()));
   arguments.push_back(nullptr);
   std::vector<char*> environment = pointers_to(request.environment);
   environment.push_back(nullptr);
@@ -120,6 +124,7 @@ Result<pid_t> start_process(const ProcessStart& request) {
       .folder = request.folder.empty() ? nullptr : request.folder.c_str(),
       .streams = streams,
       .session = request.session,
+      .file_mask = request.file_mask,
       .limits = original_limits(),
   };
 

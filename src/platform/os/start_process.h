@@ -6,6 +6,7 @@
 #include <sys/types.h>
 
 #include <array>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -18,10 +19,14 @@ struct ProcessStart {
   std::string program;
   /// Without the program's own name.
   std::vector<std::string> arguments;
+  /// That name, where it isn't the path.
+  std::string name;
   /// "NAME=value"
   std::vector<std::string> environment;
   /// The working folder; this process's own where it is empty.
   std::string folder;
+  /// The rights that its new files don't get; this process's own where there is none.
+  std::optional<mode_t> file_mask;
   /// What becomes standard input, output and error. They stay open here.
   std::array<int, 3> streams{0, 1, 2};
   enum class Session {
