@@ -1,5 +1,6 @@
 # What ./run and ./test have in common. They source this file in the project's folder.
 me=$(basename "$0")
+cd -P .  # CMake tells folders apart by their names
 fail() { echo "$me: $*" >&2; exit 1; }
 
 # step NAME COMMAND...: ends the script where the command fails. The lock stays with the script.
@@ -20,14 +21,33 @@ take_build() {
   echo "./$me, process $$" > "$folder/used_by"
 }
 
+# build_release TARGET...
+build_release() {
+  step "configure" configure release
+  step "build" cmake --build --preset release --target "$@"
+  touch build/release/went_well || true
+}
+
+# Is the last build still good, and with it what CMake has found out? That takes seconds.
+went_well() {
+  local file
+  for file in CMakePresets.json "build/$1/CMakeCache.txt" /var/lib/dpkg/status; do
+    [ -e "$file" ] && [ "build/$1/went_well" -nt "$file" ] || return 1
+  done
+}
+
 configure() {
   # A home that can't be written would stop the compiler cache, and with it the compiler.
   local cache
   cache=$(ccache -k cache_dir)
   mkdir -p "$cache" 2>/dev/null && [ -w "$cache" ] || export CCACHE_DIR=$PWD/build/ccache
-  local cached=build/$1/CMakeCache.txt
+  local cached=build/$1/CMakeCache.txt is_done=
+  went_well "$1" && is_done=yes
+  rm -f "build/$1/went_well"
   if [ -e "$cached" ] && ! grep -qxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "$cached"; then
     echo "$me: the folder was moved, so the build begins anew"
+  elif [ "$is_done" ]; then
+    return
   else
     cmake --preset "$1" > /dev/null && return
     echo "$me: once more from the start"
