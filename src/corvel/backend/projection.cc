@@ -144,10 +144,17 @@ std::shared_ptr<ProjectedSession> project_session(const DecodedSnapshot& snapsho
     const TabPlace& tab = place->second;
     ProjectedRow row = build_projected_row(*pane, session->source.instance_uuid,
                                            snapshot.spaces[tab.space].get(), tab.info);
-    if (!pane->dormant) session->rows.push_back(row);
     TabNode& node = session->spaces[tab.space].tabs[tab.tab];
     node.panes.push_back(project_pane(*pane, std::move(row), attention));
     node.waiting += node.panes.back().needs_you;
+  }
+  // Ctrl+Tab leads from row to row of the tree, in whatever order the brain tells its panes.
+  for (const SpaceNode& space : session->spaces) {
+    for (const TabNode& tab : space.tabs) {
+      for (const PaneNode& pane : tab.panes) {
+        if (!pane.hidden) session->rows.push_back(pane.row);
+      }
+    }
   }
   return session;
 }

@@ -151,6 +151,21 @@ TEST(Session, KeysReachThePaneThatTheyWereMeantFor) {
   EXPECT_EQ(typed_into, first_stream);
 }
 
+TEST(Session, AStepLeadsToTheNextPaneOfTheTree) {
+  Story story({{"p1"}, {"p2"}});
+  story.next<SessionEvent::SessionsListed>();
+  auto shown = story.open("p1");
+  story.command(FarCommand::Refresh{});
+  story.next<SessionEvent::SessionSnapshot>();
+  story.delta(
+      2, R"({"op":"pane_added","pane":{"pane_id":"p3","workspace_id":"w","tab_id":"tab-p1"}})");
+  auto told = story.next<SessionEvent::SessionSnapshot>();
+  ASSERT_EQ(told.panes.size(), 3u);
+  EXPECT_EQ(told.panes[1].pane_id, "p3") << "over several servers the window steps by itself";
+  story.command(FarCommand::Jump{FarCommand::JumpTo::Next, 1, shown.key()});
+  story.opened("p3");
+}
+
 TEST(Session, AKeyDoesNotWaitForAllThatTheBrainHasReported) {
   Story story({{"p1"}});
   story.next<SessionEvent::SessionsListed>();

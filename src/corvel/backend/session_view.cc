@@ -145,6 +145,7 @@ std::optional<std::string> SessionView::receipts_path() const {
 }
 
 const std::vector<ProjectedRow>& SessionView::rows() const {
+  if (tree()) return tree()->rows;
   if (!rows_) rows_ = project_spaces(*snapshot_, brain_->instance_uuid());
   return *rows_;
 }

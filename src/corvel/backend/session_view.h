@@ -70,7 +70,7 @@ class SessionView {
 
   const AttentionState& attention() const { return attention_; }
   std::optional<std::string> receipts_path() const;
-  /// The panes that aren't hidden, in the order of the session.
+  /// The panes that aren't hidden, in the order of the tree where there is one.
   const std::vector<ProjectedRow>& rows() const;
   /// Null for a pane that is hidden or gone.
   const ProjectedRow* find(std::string_view pane_id) const;
