@@ -229,7 +229,11 @@ void Corvel::type_into_list(const InputItem& item, Context& cx) {
   if (auto* typed = std::get_if<TypedInput>(&item)) return jump_.type(typed->text);
   if (auto* pasted = std::get_if<PastedText>(&item)) return jump_.type(pasted->text);
   auto* key = std::get_if<PressedKey>(&item);
-  if (!key || key->event != KeyEvent::Press) return;
+  if (!key || key->event == KeyEvent::Release) return;
+  const vantor::Modifiers& held = key->keystroke.modifiers;
+  if (held.control || held.alt || held.platform) return;
+  if (key->keystroke.key == "backspace") return jump_.erase();
+  if (key->event == KeyEvent::Repeat) return;
   if (key->keystroke.key == "escape") return jump_.close();
   if (key->keystroke.key != "enter") return;
   if (const std::optional<JumpKey> found = jump_.only_match()) {

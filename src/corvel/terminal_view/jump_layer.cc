@@ -129,14 +129,18 @@ Layer::KeyUse JumpLayer::press(const vantor::KeyPress& press, Corvel& corvel, Wi
     std::optional<JumpKey> chosen = model_->selected_entry();
     if (chosen && !press.is_held) jump_to(*chosen, corvel, window, cx);
   } else if (key == "backspace") {
-    const std::string& query = model_->query();
-    if (!query.empty()) model_->apply_query(std::string(base::cut_utf8(query, query.size() - 1)));
+    erase();
   } else if (int rows = rows_to_move(key, window)) {
     model_->move_selection(rows);
   } else if (key != "tab") {
     return KeyUse::Typing;
   }
   return KeyUse::Done;
+}
+
+void JumpLayer::erase() {
+  const std::string& query = model_->query();
+  if (!query.empty()) model_->apply_query(std::string(base::cut_utf8(query, query.size() - 1)));
 }
 
 void JumpLayer::insert_text(std::string text, Corvel&, Window&, Context& cx) {

@@ -27,6 +27,8 @@ class JumpLayer final : public Layer {
   /// changed, or has come.
   void refresh();
   void type(std::string_view text) { model_->append_text(text); }
+  /// Takes the last character back.
+  void erase();
   /// The pane that is found, where it is the only one.
   std::optional<JumpKey> only_match() const;
 

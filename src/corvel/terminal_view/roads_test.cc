@@ -341,6 +341,28 @@ TEST_F(Roads, ANameIsFoundThoughTheListHadToWait) {
   EXPECT_THAT(asked(), EndsWith("x"));
 }
 
+TEST_F(Roads, ASearchThatHadToWaitIsForWhatStoodThereInTheEnd) {
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  desk.press("ctrl-shift-o", 'O');
+  type("vin");
+  desk.press("backspace");
+  type("m\nls\n");
+  arrives(work, "p2", "irc", 1);
+  EXPECT_THAT(asked(), EndsWith("<activate p2>"));
+  arrives(terminal.worker, "p2", "vim", 2);
+  EXPECT_EQ(asked(), "ls\r");
+
+  // "ma" is both "make" and "mail".
+  desk.press("ctrl-shift-tab", platform::VK_TAB);
+  desk.press("ctrl-shift-o", 'O');
+  type("mak");
+  desk.press("backspace");
+  type("\nrm x\n");
+  arrives(terminal.worker, "p1", "make", 3);
+  EXPECT_THAT(asked(), Not(HasSubstr("rm")));
+  EXPECT_THAT(work.asked(), Not(HasSubstr("rm")));
+}
+
 TEST_F(Roads, WhileATerminalIsLateAnotherOneIsFound) {
   desk.press("ctrl-shift-tab", platform::VK_TAB);
   desk.platform->fake_dispatcher->advance(1s);
