@@ -236,6 +236,7 @@ void Corvel::type_into_list(const InputItem& item, Context& cx) {
   if (key->event == KeyEvent::Repeat) return;
   if (key->keystroke.key == "escape") return jump_.close();
   if (key->keystroke.key != "enter") return;
+  jump_.list_known_panes();  // the worker's answer comes later
   if (const std::optional<JumpKey> found = jump_.only_match()) {
     jump_.close();
     ServerPane pane{found->connection, found->pane_id};

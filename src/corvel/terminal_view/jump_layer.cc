@@ -48,7 +48,10 @@ void JumpLayer::refresh() {
     stop_listing();
     model_->is_merged = true;
   }
-  if (!model_->is_merged) return;
+  if (model_->is_merged) list_known_panes();
+}
+
+void JumpLayer::list_known_panes() {
   std::vector<JumpEntry> entries;
   for (const auto& slot : connections_.slots().all()) {
     if (!slot->connected()) continue;

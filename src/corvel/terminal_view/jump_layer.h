@@ -26,6 +26,8 @@ class JumpLayer final : public Layer {
   /// Lists the panes of all connections where there are several. Called after one of them has
   /// changed, or has come.
   void refresh();
+  /// Lists what the window knows of all panes that are connected.
+  void list_known_panes();
   void type(std::string_view text) { model_->append_text(text); }
   /// Takes the last character back.
   void erase();

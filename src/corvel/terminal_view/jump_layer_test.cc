@@ -193,6 +193,24 @@ TEST_F(JumpStory, WhatIsTypedForTheListNeverReachesAPaneThatIsOnItsWay) {
   EXPECT_EQ(asked(), "<list 1>");
 }
 
+TEST_F(JumpStory, ANameThatWasTypedAheadIsFoundBeforeTheWorkerListsThePanes) {
+  terminal.worker.tell(session("Проект[Сборка: make vim top]", "u"));
+  desk.press("ctrl-tab", platform::VK_TAB);
+  open();
+  for (const char* key : {"t", "o", "p"}) desk.press(key);
+  desk.press("enter", platform::VK_RETURN);
+  desk.press("q");
+  asked();
+  Pane vim(terminal.worker, "p2", "~");
+  vim.open(1);
+  desk.settle();
+  EXPECT_EQ(asked(), "<list 1><no list 1><activate p3>");
+  Pane top(terminal.worker, "p3", "load");
+  top.open(2);
+  desk.settle();
+  EXPECT_EQ(asked(), "q");
+}
+
 struct LateServer : OtherServer, PaletteStory {
   LateServer() : PaletteStory({{headless::LocalMux{"work"}, &work}}) {}
 };
