@@ -32,7 +32,7 @@ PasteResult<ClipboardImage> prepare_clipboard_image(const ImagePasteTarget& targ
   auto image = read_clipboard_image(platform, sequence);
   if (!image)
     return std::unexpected("Не удалось прочитать снимок. Проверьте буфер и размер изображения");
-  if (!*image) return std::unexpected("В буфере нет изображения");
+  if (!*image) return std::unexpected(no_picture);
   return **std::move(image);
 }
 

@@ -33,6 +33,9 @@ PasteResult<std::shared_ptr<ImagePasteTarget>> prepare_image_paste_target(const 
 std::pair<FarCommand, base::Receiver<FarCommand::PasteImage::Stored>> image_paste_command(
     std::shared_ptr<ImagePasteTarget> target, platform::ClipboardImage image);
 
+/// Where the clipboard holds none.
+inline constexpr char no_picture[] = "В буфере нет изображения";
+
 class PicturePaste {
  public:
   /// Reads the clipboard in the background, which must still hold what this number stands for.

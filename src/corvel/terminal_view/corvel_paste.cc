@@ -25,7 +25,13 @@ bool Corvel::paste_from_clipboard(const vantor::KeyPress& press, Context& cx) {
       return true;
     }
   }
-  paste_picture(clipboard_number, cx);
+  // Whoever presses Alt+V without one may mean the program: in Emacs it turns a page. Nothing is
+  // missing then from what they type next.
+  if (match == PasteMatch::PasteAlternate && !platform.has_picture_on_clipboard()) {
+    flash_notice(no_picture, cx);
+  } else {
+    paste_picture(clipboard_number, cx);
+  }
   return true;
 }
 

@@ -166,6 +166,18 @@ TEST(Paste, TextComesFirstUnlessThePictureIsAskedFor) {
   EXPECT_EQ(terminal.worker.asked(), "");
 }
 
+TEST(Paste, WhoeverAsksForAPictureWhereThereIsNoneTypesOn) {
+  Pasting terminal;
+  terminal.desk.platform->copied_picture.reset();
+  terminal.press_paste("alt-v");  // in Emacs it turns a page
+  EXPECT_THAT(terminal.desk.seen(), HasSubstr("В буфере нет изображения"));
+  terminal.desk.type("x");
+  EXPECT_EQ(terminal.worker.asked(), "x");
+  terminal.press_paste();
+  terminal.desk.type("x");
+  EXPECT_EQ(terminal.worker.asked(), "") << "a text was to be pasted";
+}
+
 TEST(Paste, TheUserReadsWhyThereIsNone) {
   Pasting terminal;
   Desk& desk = terminal.desk;

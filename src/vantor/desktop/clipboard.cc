@@ -216,6 +216,20 @@ uint32_t clipboard_sequence() {
   return GetClipboardSequenceNumber();
 }
 
+static std::array<std::pair<UINT, CopiedPicture::Kind>, 3> picture_formats() {
+  using Kind = CopiedPicture::Kind;
+  return {{{image_formats[0].second.number(), Kind::Png},
+           {CF_DIBV5, Kind::Bitmap},
+           {CF_DIB, Kind::Bitmap}}};
+}
+
+bool has_picture_on_clipboard() {
+  OpenedClipboard clipboard;
+  return !clipboard || std::ranges::any_of(picture_formats(), [](const auto& format) {
+    return IsClipboardFormatAvailable(format.first) || GetLastError() != ERROR_SUCCESS;
+  });
+}
+
 base::Result<std::optional<CopiedPicture>> read_picture_from_clipboard(PictureLimits limits) {
   auto unreadable = [] {
     return base::fail(base::ErrorKind::Other, "Could not read the clipboard image");
@@ -223,16 +237,13 @@ base::Result<std::optional<CopiedPicture>> read_picture_from_clipboard(PictureLi
   OpenedClipboard clipboard;
   if (!clipboard) return unreadable();
   SetClipboardPatience(static_cast<DWORD>(limits.patience.count()));
-  using Kind = CopiedPicture::Kind;
-  const std::pair<UINT, Kind> formats[] = {{image_formats[0].second.number(), Kind::Png},
-                                           {CF_DIBV5, Kind::Bitmap},
-                                           {CF_DIB, Kind::Bitmap}};
-  for (auto [format, kind] : formats) {
+  for (auto [format, kind] : picture_formats()) {
     if (!IsClipboardFormatAvailable(format)) {
       if (GetLastError() != ERROR_SUCCESS) return unreadable();
       continue;
     }
-    HGLOBAL memory = GetClipboardDataWithin(format, kind == Kind::Png ? limits.png : limits.bitmap);
+    const bool is_png = kind == CopiedPicture::Kind::Png;
+    HGLOBAL memory = GetClipboardDataWithin(format, is_png ? limits.png : limits.bitmap);
     const bool is_too_large = !memory && GetLastError() == ERROR_FILE_TOO_LARGE;
     if (is_too_large || (memory && GlobalSize(memory) == 0))
       return base::fail(base::ErrorKind::TooLarge, "Clipboard image is empty or too large");

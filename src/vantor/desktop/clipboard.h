@@ -19,6 +19,7 @@ std::optional<ClipboardItem> read_from_clipboard();
 base::Result<std::optional<std::string>> read_text_from_clipboard();
 // See vantor/platform/platform.h. Any thread.
 uint32_t clipboard_sequence();
+bool has_picture_on_clipboard();
 base::Result<std::optional<CopiedPicture>> read_picture_from_clipboard(PictureLimits limits);
 
 uint64_t sea_hash(std::string_view bytes);

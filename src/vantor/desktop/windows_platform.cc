@@ -282,6 +282,10 @@ uint32_t WindowsPlatform::clipboard_sequence() {
   return vantor::clipboard_sequence();
 }
 
+bool WindowsPlatform::has_picture_on_clipboard() {
+  return vantor::has_picture_on_clipboard();
+}
+
 base::Result<std::optional<CopiedPicture>> WindowsPlatform::read_picture_from_clipboard(
     PictureLimits limits) {
   return vantor::read_picture_from_clipboard(limits);

@@ -51,6 +51,7 @@ class WindowsPlatform final : public Platform {
   std::optional<ClipboardItem> read_from_clipboard() override;
   base::Result<std::optional<std::string>> read_text_from_clipboard() override;
   uint32_t clipboard_sequence() override;
+  bool has_picture_on_clipboard() override;
   base::Result<std::optional<CopiedPicture>> read_picture_from_clipboard(
       PictureLimits limits) override;
   TaskHandle<base::Result<>> write_credentials(std::string url, Credentials secret) override;

@@ -105,6 +105,8 @@ class Platform {
   /// The text, also where a picture or files are offered before it. None where there is none, an
   /// error where it can't be read.
   virtual base::Result<std::optional<std::string>> read_text_from_clipboard() = 0;
+  /// Also true where that can't be told yet.
+  virtual bool has_picture_on_clipboard() = 0;
   // Any thread.
   /// Another number for every new content, never 0.
   virtual uint32_t clipboard_sequence() = 0;

@@ -78,6 +78,9 @@ class FakePlatform final : public Platform {
     return clipboard ? clipboard->text() : std::nullopt;
   }
   uint32_t clipboard_sequence() override { return clipboard_number; }
+  bool has_picture_on_clipboard() override {
+    return is_clipboard_silent || copied_picture.has_value();
+  }
   base::Result<std::optional<CopiedPicture>> read_picture_from_clipboard(PictureLimits) override {
     if (is_clipboard_silent) return base::fail(base::ErrorKind::TimedOut, "silent");
     return copied_picture;
