@@ -4,8 +4,8 @@
 // The view joins parts that own their state, each with its own header:
 //
 //   connections.h        the workers that lead to brains, and the way of commands to them
-//   shown_pane.h         the pane that is shown, and its screen
-//   terminal_memory.h    the terminal that the next start comes back to
+//   shown_pane.h         the pane that is shown, its screen, and what has become of it
+//   terminal_memory.h    the terminal that the next start comes back to, and the way back now
 //   typing/typing.h      whom the keys are for, and what waits for a pane that is on its way
 //   terminal_pointer.h   selecting, scrolling, and links and files on the screen
 //   pauses.h             the tabs that the user has paused
@@ -169,7 +169,7 @@ class Corvel {
   void show_error(std::string text, Context& cx, Typing::By list = Typing::By::List,
                   SlotId lost = SlotId::None);
   void open_new_terminal(Window& window, Context& cx);
-  bool can_go_back() const;
+  bool can_go_back() const { return way_back() != WayBack::None; }
   void go_back_to_terminal(Window& window, Context& cx);
   void cancel_connection(Window& window, Context& cx);
   /// The user is back from a machine, behind whose view this one has waited.
@@ -248,9 +248,6 @@ class Corvel {
   void give_up_choice(std::string why, Context& cx);
   /// Once for each loss, where the user looks.
   void tell_lost_input(Context& cx);
-  bool has_shown_terminal(const PaneSlot& slot) const;
-  /// The shell of the shown terminal has ended, and the connection is still there.
-  bool has_ended_terminal() const;
   /// What the slot's broken connection never carried out waits for its pane, or is lost. With
   /// `was_shown` the shown terminal was one of that connection.
   void take_back_typed(const PaneSlot& slot, bool was_shown,
@@ -300,11 +297,7 @@ class Corvel {
 
   void begin_resume(RememberedTerminal remembered, Window& window, Context& cx);
   void fail_resume(Context& cx);
-  /// The connection broke, and the terminal may run on without it.
-  bool can_reconnect() const;
-  /// Does the slot's worker bring the shown terminal back? It does where that was cut off together
-  /// with the slot's connection, and not where its shell had ended before.
-  bool brings_terminal_back(const PaneSlot& slot) const;
+  WayBack way_back() const;
   void reconnect(Window& window, Context& cx);
   void remember_painted_terminal(Context& cx);
 
@@ -464,7 +457,7 @@ class Corvel {
   vantor::Subscription activation_;
 
   Connections connections_;
-  ShownPane shown_;
+  ShownPane shown_{connections_};
   TerminalMemory memory_;
   const RestoreWorker restore_worker_;
   vantor::TaskHandle<void> resume_deadline_;

@@ -73,20 +73,19 @@ void Corvel::on_worker_event(PaneSlot& slot, WorkerEvent event, Window& window, 
 }
 
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context& cx) {
-  const bool is_lost = slot.connected() || slot.is_listed;  // a first try that fails is no loss
   const bool is_current = connections_.is_current(slot);
-  const bool was_connected = slot.connected();
-  // A terminal whose shell had ended doesn't come back.
-  const bool is_coming_back = brings_terminal_back(slot);
-  const bool was_shown = has_shown_terminal(slot) && is_coming_back;
-  slot.state = SlotState::Connecting{status.text, is_coming_back};
-  if (was_connected) note_reach(cx);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
-  take_back_typed(slot, was_shown, status.commands, cx);
+  const bool was_connected = slot.connected();
+  const bool is_lost = was_connected || slot.is_listed;  // a first try that fails is no loss
+  // A terminal whose shell had ended doesn't come back.
+  const bool is_cut_off = shown_.is_of(slot) && shown_.comes_back_with(slot);
+  take_back_typed(slot, is_cut_off, status.commands, cx);
+  slot.state = SlotState::Connecting{status.text, slot.brain()};
+  if (was_connected) note_reach(cx);
   // Where neither a terminal nor the palette is there, the user waits for a new terminal. The next
   // connection brings it, so nothing is lost.
   if (is_lost && (shown_ || palette_.palette())) {
-    const bool may_return = is_current && is_coming_back;
+    const bool may_return = is_current && shown_.comes_back_with(slot);
     const bool is_missed =
         typing_.awaits_another_from(slot.id) && !may_return && !palette_.is_behind();
     lose_server(slot, may_return, cx);
@@ -101,7 +100,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& window, Context& cx) {
   // While the shown terminal's server was away, the palette has turned to another one. Now it turns
   // back.
-  const bool is_back = !slot.connected() && brings_terminal_back(slot) && !is_leaving_server();
+  const bool is_back = !slot.connected() && shown_.comes_back_with(slot) && !is_leaving_server();
   if (is_back && palette_.is_open() && palette_.palette()->is_ready())
     connections_.make_current(slot);
   bool is_current = connections_.is_current(slot);
@@ -135,15 +134,14 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   const bool is_current = connections_.is_current(slot);
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   const bool was_there = slot.is_listed;
-  const bool was_shown = has_shown_terminal(slot);
+  take_back_typed(slot, shown_.is_of(slot), failed.commands, cx);
   connections_.fail(slot, failed.text);
   note_reach(cx);
   if (is_current && !shown_ && machines_.go_back(failed.text)) return;
-  take_back_typed(slot, was_shown, failed.commands, cx);
   const bool is_missed = is_awaited(slot);
   // The user may go back to the terminal, and what they type waits for that.
   const bool may_return =
-      is_current && shown_ && can_reconnect() && memory_.last()->pane == shown_->key();
+      is_current && shown_ && way_back() != WayBack::None && memory_.last()->pane == shown_->key();
   lose_server(slot, may_return, cx);
   if (is_current && comes_back_upgraded(window, cx)) return;
   if (palette_.palette()) {
@@ -176,7 +174,8 @@ bool Corvel::is_leaving_server() const {
 /// of them is back there without being asked.
 bool Corvel::comes_back_upgraded(Window& window, Context& cx) {
   const bool is_there_again = shown_ && shown_->brain->connection->is_upgrading();
-  if (!is_there_again || front() || is_leaving_server() || !can_reconnect()) return false;
+  if (!is_there_again || front() || is_leaving_server() || way_back() == WayBack::None)
+    return false;
   reconnect(window, cx);
   return true;
 }
@@ -194,15 +193,6 @@ void Corvel::tell_lost_input(Context& cx) {
   if (typing_.has_lost()) return;  // the terminal has a notice, or the message in its place
   if (message_.is_open()) return message_.note_lost_input();
   flash_notice(with_lost_input(notices_.shown().value_or("")), cx);
-}
-
-bool Corvel::has_shown_terminal(const PaneSlot& slot) const {
-  const SlotState::Connected* session = slot.connected();
-  return shown_ && session && session->brain == shown_->brain;
-}
-
-bool Corvel::has_ended_terminal() const {
-  return has_shown_terminal(connections_.current()) && shown_->glass->end_text();
 }
 
 /// Keys that the worker hadn't sent when the connection broke wait for the shown terminal to come
@@ -276,15 +266,15 @@ void Corvel::open_list_of_server(Window& window, Context& cx) {
 /// A list that comes with a note has taken the place of a terminal.
 void Corvel::apply(SessionEvent::SessionsListed& listed, Window& window, Context& cx) {
   PaneSlot& slot = connections_.current();
-  const bool is_expected = has_ended_terminal() || typing_.awaits_another();
+  const bool is_expected = shown_.has_ended() || typing_.awaits_another();
   if (!listed.note.empty()) {
     // The new connection doesn't bring the lost terminal back.
-    const bool is_gone = typing_.awaits_return() && !has_shown_terminal(slot);
+    const bool is_gone = typing_.awaits_return() && !shown_.is_of(slot);
     if (is_gone) typing_.call_off();
     open_palette_by_itself(is_expected ? Typing::By::List : Typing::By::UnexpectedList, window, cx);
   }
   // The next start needn't look for a terminal that the user has ended.
-  if (has_ended_terminal()) memory_.forget_ended(*shown_->brain, shown_->row.pane_id);
+  if (shown_.has_ended()) memory_.forget_ended(*shown_->brain, shown_->row.pane_id);
   note_sessions(slot, std::move(listed.panes), std::move(listed.session), listed.note, cx);
 }
 

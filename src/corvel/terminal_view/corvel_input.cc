@@ -180,7 +180,7 @@ void Corvel::take_input(InputItem item, Context& cx) {
 
 void Corvel::take_step(InputItem step, Context& cx) {
   if (typing_.drops_step(front() != nullptr)) return cx.notify();
-  const bool is_lost = front() == &message_ && !is_live(shown_, connections_);
+  const bool is_lost = front() == &message_ && !shown_.is_live();
   if ((typing_.awaits_return() || is_lost) && leave_lost_terminal(step, cx)) return;
   // Whoever has read that a terminal is late may look for another one.
   const bool is_late = typing_.follows_pause() && typing_.late_terminal(cx.app().now());
@@ -250,7 +250,7 @@ void Corvel::type_into_list(const InputItem& item, Context& cx) {
 void Corvel::carry_out(InputItem item, Context& cx) {
   // The terminal may have come behind a list that the user has opened meanwhile. What they had
   // typed for it still goes there.
-  const bool is_there = front() ? is_live(shown_, connections_) : can_type_into_pane();
+  const bool is_there = front() ? shown_.is_live() : can_type_into_pane();
   if (!is_there) return keep_for_return(std::move(item), cx);
   if (go_over_servers(item, cx)) return;
   if (auto* typed = std::get_if<TypedInput>(&item)) {

@@ -30,7 +30,7 @@ void Corvel::open_palette_with(Page page, Window& window, Context& cx) {
   if (memory_.is_awaiting() && !shown_) return cancel_connection(window, cx);
   // The user opens the palette again before the terminal has come that they asked for there.
   if (typing_.awaits_listed())
-    is_live(shown_, connections_) ? go_back_to_terminal(window, cx) : typing_.call_off();
+    shown_.is_live() ? go_back_to_terminal(window, cx) : typing_.call_off();
   typing_.turn();
   put_palette(page, window, cx);
 }
@@ -71,7 +71,7 @@ void Corvel::leave_palette(Window& window, Context& cx) {
 /// space, if there is one.
 std::optional<ServerPane> Corvel::next_to_ended_terminal() const {
   const PaneSlot& slot = connections_.current();
-  if (!has_ended_terminal() || slot.rows.empty()) return std::nullopt;
+  if (!shown_.has_ended() || slot.rows.empty()) return std::nullopt;
   auto next = std::ranges::find(slot.rows, shown_->row.space_id, &ProjectedRow::space_id);
   if (next == slot.rows.end()) next = slot.rows.begin();
   return ServerPane{slot.id, next->pane_id};

@@ -131,8 +131,7 @@ void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
 }
 
 bool Corvel::can_type_into_pane() const {
-  return shown_ && !front() && has_shown_terminal(connections_.current()) &&
-         !shown_->brain->connection->is_lost() && shown_->glass->attached_stream();
+  return !front() && shown_.is_live() && shown_->glass->attached_stream();
 }
 
 // ---- Its screen ----
@@ -223,33 +222,28 @@ void Corvel::put_message(std::string text, Context& cx) {
 
 // ---- The answers to a message ----
 
-bool Corvel::can_go_back() const {
-  return live_pane(shown_, connections_) || can_reconnect();
-}
-
 void Corvel::go_back_to_terminal(Window& window, Context& cx) {
-  if (!can_go_back()) return cancel_connection(window, cx);
+  const WayBack way = way_back();
+  if (way == WayBack::None) return cancel_connection(window, cx);
   const bool was_leaving = typing_.awaits_another();
   if (!typing_.awaits_return() || typing_.has_steps()) typing_.call_off();
   typing_.turn();
-  if (!is_live(shown_, connections_)) {
-    PaneSlot* lost = connections_.slots().find(memory_.last()->terminal.source);
-    const auto* way = std::get_if<SlotState::Connecting>(&lost->state);
-    if (shown_ && lost->connected()) {  // connected again, and only the pane is missing
-      close_layers();
-      open_pane_of({lost->id, memory_.last()->terminal.pane}, cx);
-      return cx.notify();
-    }
-    if (!way || !way->brings_terminal_back) return reconnect(window, cx);
-    connections_.make_current(*lost);
-    machines_.follow(cx);
-    typing_.begin_return(lost->id, cx.app().now());
-  } else {
+  if (way == WayBack::Restore) return reconnect(window, cx);
+  close_layers();
+  if (way == WayBack::Here) {
     typing_.arrive(shown_->key().pane, true, cx.app().now());
     // Its worker may be in another pane by now, where nobody would see what is typed.
-    if (was_leaving) open_pane_of({connections_.current().id, shown_->row.pane_id}, cx);
+    if (was_leaving) open_pane_of(here(), cx);
+  } else {
+    const PaneSlot& lost = *connections_.slots().find(memory_.last()->terminal.source);
+    if (way == WayBack::OpenPane) {
+      open_pane_of({lost.id, memory_.last()->terminal.pane}, cx);
+    } else {
+      connections_.make_current(lost);
+      machines_.follow(cx);
+      typing_.begin_return(lost.id, cx.app().now());
+    }
   }
-  close_layers();
   sync_screen_from_terminal(ShownPane::Look::Always, cx);
   cx.notify();
 }

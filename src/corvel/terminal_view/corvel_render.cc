@@ -115,7 +115,7 @@ FrameOptions Corvel::frame_options(const Window& window) const {
 
 /// The window's title names the terminal that is shown, for as long as that is there.
 void Corvel::name_window(Window& window) {
-  bool is_there = shown_ && shown_->still_attached() && connections_.current().connected();
+  const bool is_there = shown_.is_live();
   std::string_view source = is_there ? std::string_view(connections_.current().label) : "";
   std::string_view pane = is_there ? std::string_view(shown_->row.title) : "";
   const bool is_settings = palette_.is_open();
@@ -136,7 +136,7 @@ void Corvel::render_terminal(vantor::Div& root, Window& window, Context& cx) {
   mark_item_under_pointer(window);
   // The old terminal isn't drawn while the next one is on its way from the palette, or after the
   // old one's shell has ended: it would be taken for the new one.
-  const bool is_left = typing_.awaits_another() && (palette_.is_behind() || has_ended_terminal());
+  const bool is_left = typing_.awaits_another() && (palette_.is_behind() || shown_.has_ended());
   if (shown_ && !is_left) {
     if (!front()) listen_to_pointer(root, cx);
     root.child(render_screen(window, cx));

@@ -36,30 +36,10 @@ void Corvel::fail_resume(Context& cx) {
   show_error(not_restored, cx, Typing::By::UnexpectedList);
 }
 
-bool Corvel::can_reconnect() const {
-  if (!memory_.last() || !config_dir_) return false;
-  const ResumeBinding& terminal = memory_.last()->terminal;
-  const PaneSlot* slot = connections_.slots().find(terminal.source);
-  // A distribution of WSL isn't started only for that.
-  if (!slot || std::holds_alternative<headless::WslMux>(terminal.source)) return false;
-  if (const SlotState::Connected* session = slot->connected()) {
-    const mux_proto::ServerHello& brain = session->brain->connection->server_hello();
-    if (brain.instance_uuid != terminal.uuid || brain.boot_id != terminal.boot) return false;
-  }
-  // The palette may have connected the server again, for its list. The shown terminal is still lost
-  // then.
-  const bool is_lost = shown_ && shown_->brain->connection->is_lost();
-  return is_lost || std::holds_alternative<SlotState::Failed>(slot->state);
-}
-
-bool Corvel::brings_terminal_back(const PaneSlot& slot) const {
-  if (const auto* connecting = std::get_if<SlotState::Connecting>(&slot.state))
-    return shown_ && connecting->brings_terminal_back && shown_->brain->connection->is_lost();
-  const SlotState::Connected* session = slot.connected();
-  if (!shown_ || !session || session->brain != shown_->brain) return false;
-  // A shell that had ended before the connection broke gives another reason, and doesn't come back.
-  const std::optional<std::string> end = shown_->glass->end_text();
-  return !end || *end == session->brain->connection->failure_text();
+WayBack Corvel::way_back() const {
+  // What a new worker needs to know is kept in the folder.
+  if (!config_dir_ && !shown_.is_live()) return WayBack::None;
+  return memory_.way_back(connections_.slots(), shown_);
 }
 
 /// Keys that the broken connection left unconfirmed go along. They are typed on the new one, or the

@@ -116,14 +116,13 @@ void Corvel::apply(PaneSlot& slot, SessionEvent::SessionSnapshot& snapshot, Cont
 }
 
 void Corvel::keep_neighbours_warm() {
-  std::optional<PaneKey> pane = live_pane(shown_, connections_);
-  connections_.keep_warm(pane ? std::optional(std::move(pane->pane_id)) : std::nullopt);
+  connections_.keep_warm(shown_.is_live() ? std::optional(shown_->row.pane_id) : std::nullopt);
 }
 
 // ---- Going there ----
 
 void Corvel::go_to_pane(ServerPane pane, Window& window, Context& cx) {
-  const bool is_shown = is_live(shown_, connections_) && pane == here();
+  const bool is_shown = shown_.is_live() && pane == here();
   is_shown ? go_back_to_terminal(window, cx) : choose_pane(std::move(pane), cx);
 }
 

@@ -4,23 +4,14 @@
 
 namespace corvel {
 
-bool is_live(const ShownPane& shown, const Connections& connections) {
-  const SlotState::Connected* session = connections.current().connected();
-  return shown && session && session->brain == shown->brain && shown->still_attached();
-}
-
-std::optional<PaneKey> live_pane(const ShownPane& shown, const Connections& connections) {
-  if (!is_live(shown, connections)) return std::nullopt;
-  return shown->key().pane;
-}
-
 PaneSpace space_of(const ShownPane& shown) {
   if (!shown) return {};
   return {shown->row.instance_uuid, shown->row.space_id};
 }
 
 SessionList::Active PaletteNews::active() const {
-  return {connections.current().id, live_pane(shown, connections), space_of(shown)};
+  return {connections.current().id,
+          shown.is_live() ? std::optional(shown->key().pane) : std::nullopt, space_of(shown)};
 }
 
 void PaletteNews::tell_server() const {

@@ -1,7 +1,6 @@
 // What the open palette is told of its window: the connections with their sessions, the pane that
 // is shown, pauses, machines and settings. While it is closed, nothing happens. Main thread only.
 #pragma once
-#include <optional>
 #include <string_view>
 
 #include "corvel/settings/followed_settings.h"
@@ -13,10 +12,6 @@
 
 namespace corvel {
 
-/// The pane that is shown is there, and its connection is the current one.
-bool is_live(const ShownPane& shown, const Connections& connections);
-/// The pane that is shown, for as long as it is there and its connection is the current one.
-std::optional<PaneKey> live_pane(const ShownPane& shown, const Connections& connections);
 /// The space where the shown pane is, or was before its end.
 PaneSpace space_of(const ShownPane& shown);
 

@@ -24,8 +24,8 @@ struct SlotState {
   struct Idle {};
   struct Connecting {
     std::string status;
-    /// Its worker brings back the terminal that the window shows.
-    bool brings_terminal_back = false;
+    /// What it was connected to before. The worker brings back the terminal that was shown there.
+    std::weak_ptr<const ConnectedBrain> lost = {};
   };
   struct Connected {
     BrainHandle brain;
@@ -83,6 +83,12 @@ struct PaneSlot {
 
   const SlotState::Connected* connected() const {
     return std::get_if<SlotState::Connected>(&state);
+  }
+  /// What it is connected to, or was before its worker began to look for it; null for none.
+  BrainHandle brain() const {
+    if (const auto* session = connected()) return session->brain;
+    const auto* search = std::get_if<SlotState::Connecting>(&state);
+    return search ? search->lost.lock() : nullptr;
   }
   /// Nobody has begun to connect, or it has come to nothing.
   bool is_disconnected() const {

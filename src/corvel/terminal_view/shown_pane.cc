@@ -19,6 +19,30 @@ void ShownPane::show(ActivePane pane) {
       std::shared_ptr<headless::Terminal>(pane_->glass, &pane_->terminal());
 }
 
+// ---- What has become of it ----
+
+bool ShownPane::is_of(const PaneSlot& slot) const {
+  const SlotState::Connected* session = slot.connected();
+  return pane_ && session && session->brain == pane_->brain;
+}
+
+bool ShownPane::is_live() const {
+  return is_of(connections_.current()) && pane_->still_attached();
+}
+
+bool ShownPane::has_ended() const {
+  return is_of(connections_.current()) && pane_->glass->end_text();
+}
+
+bool ShownPane::comes_back_with(const PaneSlot& slot) const {
+  if (!pane_ || slot.brain() != pane_->brain) return false;
+  // A shell that had ended before the connection broke gives another reason, and doesn't come back.
+  const std::optional<std::string> end = pane_->glass->end_text();
+  return !end || *end == pane_->brain->connection->failure_text();
+}
+
+// ---- Its screen ----
+
 bool ShownPane::is_at_live_bottom() const {
   return pane_->terminal().display_offset() == 0;
 }

@@ -30,6 +30,22 @@ bool TerminalMemory::note_painted(Shown shown, const std::vector<headless::PoolE
   return true;
 }
 
+WayBack TerminalMemory::way_back(const PaneSlots& slots, const ShownPane& shown) const {
+  if (shown.is_live()) return WayBack::Here;
+  const PaneSlot* slot = last_ ? slots.find(last_->terminal.source) : nullptr;
+  // A distribution of WSL isn't started only for that.
+  if (!slot || std::holds_alternative<headless::WslMux>(last_->terminal.source))
+    return WayBack::None;
+  if (const SlotState::Connected* session = slot->connected()) {
+    const mux_proto::ServerHello& brain = session->brain->connection->server_hello();
+    const bool is_same =
+        brain.instance_uuid == last_->terminal.uuid && brain.boot_id == last_->terminal.boot;
+    return is_same && shown.is_cut_off() ? WayBack::OpenPane : WayBack::None;
+  }
+  if (shown.is_cut_off()) return shown.comes_back_with(*slot) ? WayBack::Wait : WayBack::Restore;
+  return std::holds_alternative<SlotState::Failed>(slot->state) ? WayBack::Restore : WayBack::None;
+}
+
 void TerminalMemory::forget() {
   awaited_.reset();
   last_.reset();

@@ -12,9 +12,18 @@
 #include "base/channel.h"
 #include "corvel/backend/resume_binding.h"
 #include "corvel/profile/profile_state.h"
-#include "corvel/terminal_view/active_pane.h"
+#include "corvel/terminal_view/shown_pane.h"
 
 namespace corvel {
+
+/// How the user gets back to the terminal that they were in last.
+enum class WayBack : uint8_t {
+  None,
+  Here,      // it is still there
+  Wait,      // its connection broke, and its worker brings it back
+  OpenPane,  // its server is connected again, and only the pane is missing
+  Restore,   // its worker has given up, and a new one has to look for it
+};
 
 /// Main thread only. What it saves is written on another.
 class TerminalMemory {
@@ -38,6 +47,8 @@ class TerminalMemory {
     ResumeBinding terminal;
   };
   const std::optional<Shown>& last() const { return last_; }
+  /// `shown` is what the window shows now.
+  WayBack way_back(const PaneSlots& slots, const ShownPane& shown) const;
   /// Has a painted pane anything new for the memory?
   bool has_to_hear_of(const ActivePaneKey& pane) const;
   /// The pane was painted. False when it is not the one that was awaited, or when `pool` no

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
 
 #include "corvel/terminal_view/testing/desk.h"
@@ -81,6 +82,57 @@ TEST(TerminalMemory, OfTwoWindowsTheOneThatWasUsedLastCounts) {
   EXPECT_TRUE(other.note_painted({key("p1"), next}, {}));
   memory.forget_ended(*worker.connected, "p1");
   EXPECT_EQ(remembered(*profile), headless::LastActive(next));
+}
+
+TEST(TerminalMemory, KnowsTheWayBackWhateverHasBecomeOfTheTerminal) {
+  ShownWithoutWindow terminal("$ ");
+  Connections& connections = terminal.connections;
+  PaneSlot& slot = connections.current();
+  base::Receiver<SessionEvent> session;
+  auto connect = [&](Worker& worker) {
+    base::Receiver<WorkerEvent> events = connections.follow(slot, worker.start());
+    worker.attach();
+    session =
+        connections.attach(slot, std::get<WorkerEvent::Attached>(std::move(events.recv()->what)));
+  };
+  TerminalMemory memory(nullptr);
+  auto way = [&] { return memory.way_back(connections.slots(), terminal.shown); };
+
+  connect(terminal.worker);
+  EXPECT_TRUE(memory.note_painted({terminal.shown->key(), terminal.worker.binding()}, {}));
+  EXPECT_EQ(way(), WayBack::Here);
+
+  terminal.worker.connected->connection->mark_lost("the gateway was killed");
+  ASSERT_TRUE(terminal.worker.connected->connection->wait_lost(std::chrono::seconds(10)));
+  EXPECT_FALSE(terminal.shown.is_live());
+  EXPECT_TRUE(terminal.shown.comes_back_with(slot));
+  slot.state = SlotState::Connecting{.status = "again", .lost = slot.brain()};
+  EXPECT_EQ(way(), WayBack::Wait);
+  slot.state = SlotState::Connecting{.status = "for the list of sessions"};
+  EXPECT_EQ(way(), WayBack::Restore);
+  connections.fail(slot, "gone");
+  EXPECT_EQ(way(), WayBack::Restore);
+
+  Worker again, stranger("another brain");
+  connect(again);
+  EXPECT_EQ(way(), WayBack::OpenPane);
+  connect(stranger);
+  EXPECT_EQ(way(), WayBack::None);
+}
+
+TEST(TerminalMemory, NothingLeadsBackToAShellThatHasEnded) {
+  ShownWithoutWindow terminal("$ ");
+  PaneSlot& slot = terminal.connections.current();
+  slot.state = SlotState::Connected{.brain = terminal.worker.connected, .commands = {}};
+  TerminalMemory memory(nullptr);
+  EXPECT_TRUE(memory.note_painted({terminal.shown->key(), terminal.worker.binding()}, {}));
+  terminal.pane.glass->set_end("exited");
+  EXPECT_TRUE(terminal.shown.has_ended());
+  memory.forget_ended(*terminal.worker.connected, terminal.pane.id);
+  terminal.worker.connected->connection->mark_lost("the gateway was killed");
+  ASSERT_TRUE(terminal.worker.connected->connection->wait_lost(std::chrono::seconds(10)));
+  EXPECT_FALSE(terminal.shown.comes_back_with(slot));
+  EXPECT_EQ(memory.way_back(terminal.connections.slots(), terminal.shown), WayBack::None);
 }
 
 }  // namespace

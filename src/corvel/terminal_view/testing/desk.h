@@ -86,7 +86,8 @@ struct ShownWithoutWindow {
 
   Worker worker;
   Pane pane;
-  ShownPane shown;
+  Connections connections{{}, headless::LocalMux{}};
+  ShownPane shown{connections};
 };
 
 /// Where a source leads to; null where no brain runs.
