@@ -10,9 +10,9 @@
 //   terminal_pointer.h   selecting, scrolling, and links and files on the screen
 //   pauses.h             the tabs that the user has paused
 //   machines_behind.h    the machines that the server leads to
-//   notices.h            short texts for the user
 //   palette_layer.h      all sessions, and how the client looks
 //   palette_news.h       what the palette is told of the window
+//   status_news.h        what the status bar is told of it
 //   layer.h              what lies in front of the terminal, and has keys, text and pointer
 //   aim.h                which row of a list a click was for, while rows come and go
 //   errand.h             what is under way for the terminal, and ends when something else is there:
@@ -31,7 +31,7 @@
 //   corvel_servers.cc      several connections
 //   corvel_questions.cc    asking the user
 //   corvel_pause.cc        pausing tabs
-//   corvel_status.cc       the status bar
+//   corvel_status.cc       what the chips of the status bar do
 //   corvel_render.cc       what is seen
 //
 // Main thread only.
@@ -57,7 +57,6 @@
 #include "corvel/screen/key_match.h"
 #include "corvel/servers/server_choice.h"
 #include "corvel/settings/followed_settings.h"
-#include "corvel/status_bar/view/status_bar_view.h"
 #include "corvel/terminal_view/composition.h"
 #include "corvel/terminal_view/connections.h"
 #include "corvel/terminal_view/dictation_errand.h"
@@ -65,13 +64,13 @@
 #include "corvel/terminal_view/jump_layer.h"
 #include "corvel/terminal_view/machines_behind.h"
 #include "corvel/terminal_view/message_layer.h"
-#include "corvel/terminal_view/notices.h"
 #include "corvel/terminal_view/palette_layer.h"
 #include "corvel/terminal_view/palette_news.h"
 #include "corvel/terminal_view/pauses.h"
 #include "corvel/terminal_view/picture_errand.h"
 #include "corvel/terminal_view/several_servers.h"
 #include "corvel/terminal_view/shown_pane.h"
+#include "corvel/terminal_view/status_news.h"
 #include "corvel/terminal_view/terminal_memory.h"
 #include "corvel/terminal_view/terminal_pointer.h"
 #include "corvel/typing/typing.h"
@@ -157,7 +156,7 @@ class Corvel {
   /// What the user has chosen for sessions, such as favourite panes.
   const SessionSettings& session_settings() const { return settings_.now(); }
   /// Tells the user something in the status bar, for two seconds.
-  void flash_notice(std::string text, Context& cx);
+  void flash_notice(std::string text, Context& cx) { status_.flash(std::move(text), cx); }
   /// Something typed won't arrive, and the user reads why.
   void lose_input(std::string why, Context& cx);
   /// The same for any pane: the user reads so once they are there.
@@ -279,7 +278,6 @@ class Corvel {
   /// The user has asked for a pane that waits for them, and reads why they stay where they are.
   void give_up_search(uint64_t request, std::string notice, Window& window, Context& cx);
   void sync_screen_from_terminal(ShownPane::Look when, Context& cx);
-  void count_new_lines(Context& cx);
   void claim_size();
   void close_layers();
   SeenRows rows_in_front() const { return front() ? front()->rows() : SeenRows(); }
@@ -422,10 +420,6 @@ class Corvel {
 
   // ---- The status bar ----
 
-  static vantor::Entity<StatusBar> make_status_bar(Context& cx);
-  vantor::AnyElement render_status_bar(Window& window, Context& cx);
-  void gather_status(const Window& window, Context& cx);
-  std::string late_text(vantor::Instant now) const;
   void on_status_click(StatusChipAction action, Window& window, Context& cx);
   /// On to a pane that waits for the user.
   void answer_calls(Context& cx);
@@ -472,10 +466,6 @@ class Corvel {
 
   // The window's frame.
   Shelf shelf_{true};
-  Notices notices_;
-  StatusFacts status_;
-  vantor::TaskHandle<void> line_count_;
-  const vantor::Entity<StatusBar> status_bar_;
 
   // Layers.
   MessageLayer message_;
@@ -502,6 +492,7 @@ class Corvel {
   bool text_follows_ = false;
   TerminalPointer pointer_;
   const vantor::Subscription voice_settings_;
+  StatusNews status_;
 
   // What is under way for the terminal.
   PictureErrand picture_{connections_, typing_};

@@ -192,7 +192,7 @@ void Corvel::tell_lost_input(Context& cx) {
   if (palette_.is_open()) return palette_.palette()->note_lost_input();
   if (typing_.has_lost()) return;  // the terminal has a notice, or the message in its place
   if (message_.is_open()) return message_.note_lost_input();
-  flash_notice(with_lost_input(notices_.shown().value_or("")), cx);
+  flash_notice(with_lost_input(status_.flashed().value_or("")), cx);
 }
 
 /// Keys that the worker hadn't sent when the connection broke wait for the shown terminal to come

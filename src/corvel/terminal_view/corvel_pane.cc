@@ -1,6 +1,5 @@
 // Which pane is shown, and messages in its place.
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 #include "corvel/settings/paused_tabs.h"
@@ -32,12 +31,12 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
       leave_(std::move(start.leave)),
       settings_(config_dir_),
       pauses_(config_dir_),
-      status_bar_(make_status_bar(cx)),
       palette_(config_dir_, std::move(start.headless), connections_),
       machines_(connections_, shown_, palette_, std::move(start.steps),
                 start.visit ? &*start.visit : nullptr),
       pointer_(shown_, metrics_, std::move(start.open_file)),
       voice_settings_(cx.observe_global<VoiceSettings>([](Corvel&, Context& cx) { cx.notify(); })),
+      status_(connections_, shown_, pauses_, machines_, typing_, &Corvel::on_status_click, cx),
       dictation_(connections_, std::move(start.speech), window, cx),
       recorder_(open_stand_recorder()) {
   window.focus(focus_);
@@ -143,7 +142,7 @@ void Corvel::apply(SessionEvent::TerminalChanged&, Window&, Context& cx) {
 void Corvel::sync_screen_from_terminal(ShownPane::Look when, Context& cx) {
   if (!shown_ || (front() && front()->fills_window())) return;
   ShownPane::News news = shown_.look(when);
-  count_new_lines(cx);
+  status_.count_lines(cx);
   if (news.is_other_screen) {
     vantor::key_present::mark_echo();
     if (recorder_) recorder_->scan(shown_.screen().content.rows);
@@ -155,20 +154,6 @@ void Corvel::sync_screen_from_terminal(ShownPane::Look when, Context& cx) {
   if (news.changes->errors.empty()) return;
   typing_.lose_in(shown_->key().pane, {});
   show_error(news.changes->errors.front().text(), cx, Typing::By::UnexpectedList);
-}
-
-/// While the user reads the history, new lines change nothing but their number in the status bar.
-/// It's drawn a few times a second, and not for each line: the frame costs more than all else that
-/// output does then.
-void Corvel::count_new_lines(Context& cx) {
-  const bool is_waiting = line_count_ && !line_count_.is_finished();
-  if (is_waiting || static_cast<uint64_t>(shown_.screen().scrollback()) == status_.scrollback)
-    return;
-  line_count_ = cx.spawn(
-      [](vantor::WeakEntity<Corvel> view, vantor::AsyncContext cx) -> vantor::Future<void> {
-        co_await cx.timer(std::chrono::milliseconds(250));
-        (void)view.update(cx, [](Corvel&, Context& cx) { cx.notify(); });
-      });
 }
 
 // ---- What lies in front ----

@@ -89,8 +89,7 @@ void Corvel::follow_session(const PaneSlot& slot) {
 
 void Corvel::note_pauses(Context& cx) {
   palette_news_.tell_servers();
-  const uint64_t count = pauses_.count(connections_.slots());
-  if (std::exchange(status_.paused_tabs, count) != count) cx.notify();
+  status_.count_pauses(cx);
 }
 
 }  // namespace corvel

@@ -69,7 +69,8 @@ AnyElement Corvel::render(Window& window, Context& cx) {
   }
   add_layers(true);
   // The status bar lies over layers that fill the window, so that its buttons go on working.
-  if (!memory_.is_awaiting() && !message_.is_waiting()) root.child(render_status_bar(window, cx));
+  if (!memory_.is_awaiting() && !message_.is_waiting())
+    root.child(status_.render(insets, metrics_, top && top->fills_window(), window, cx));
   add_layers(false);
   if (auto hint = drop_.hint(*this, window)) root.child(drop_card(*hint, metrics_, window));
   dictation_.render(root, *this, window);

@@ -162,7 +162,7 @@ void Corvel::tell_of_late_terminal(Context& cx) {
   cx.spawn([](vantor::WeakEntity<Corvel> view, vantor::AsyncContext cx) -> vantor::Future<void> {
       co_await cx.timer(Typing::usual_time);
       (void)view.update(cx, [](Corvel& self, Context& cx) {
-        if (!self.late_text(cx.app().now()).empty()) cx.notify();
+        if (!self.status_.late_text(cx.app().now()).empty()) cx.notify();
       });
     }).detach();
 }
