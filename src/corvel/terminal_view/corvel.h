@@ -6,6 +6,7 @@
 //   connections.h        the workers that lead to brains, and the way of commands to them
 //   shown_pane.h         the pane that is shown, its screen, and what has become of it
 //   terminal_memory.h    the terminal that the next start comes back to, and the way back now
+//   next_terminal.h      which terminal comes next, and asking for it
 //   typing/typing.h      whom the keys are for, and what waits for a pane that is on its way
 //   terminal_pointer.h   selecting, scrolling, and links and files on the screen
 //   pauses.h             the tabs that the user has paused
@@ -64,11 +65,11 @@
 #include "corvel/terminal_view/jump_layer.h"
 #include "corvel/terminal_view/machines_behind.h"
 #include "corvel/terminal_view/message_layer.h"
+#include "corvel/terminal_view/next_terminal.h"
 #include "corvel/terminal_view/palette_layer.h"
 #include "corvel/terminal_view/palette_news.h"
 #include "corvel/terminal_view/pauses.h"
 #include "corvel/terminal_view/picture_errand.h"
-#include "corvel/terminal_view/several_servers.h"
 #include "corvel/terminal_view/shown_pane.h"
 #include "corvel/terminal_view/status_news.h"
 #include "corvel/terminal_view/terminal_memory.h"
@@ -236,13 +237,6 @@ class Corvel {
   void apply(PaneSlot& slot, WorkerEvent::Status status, Window& window, Context& cx);
   void apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& window, Context& cx);
   void apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, Context& cx);
-  /// The user waits for a terminal of another server than the current one.
-  bool is_leaving_server() const;
-  /// The slot's connection is gone, and with it what was chosen there. The shown terminal
-  /// `may_return`: what is typed waits for that.
-  void lose_server(const PaneSlot& slot, bool may_return, Context& cx);
-  /// The user waits for a terminal of this server, or is in one.
-  bool is_awaited(const PaneSlot& slot) const;
   bool comes_back_upgraded(Window& window, Context& cx);
   void give_up_choice(std::string why, Context& cx);
   /// Once for each loss, where the user looks.
@@ -309,8 +303,6 @@ class Corvel {
   void take_input(InputItem item, Context& cx);
   /// The same for a step to another terminal.
   void take_step(InputItem step, Context& cx);
-  /// The status bar tells of a terminal that takes its time.
-  void tell_of_late_terminal(Context& cx);
   bool call_off_late_terminal(const vantor::KeyPress& press, Window& window, Context& cx);
   bool leave_lost_terminal(const InputItem& step, Context& cx);
   void type_into_list(const InputItem& item, Context& cx);
@@ -376,7 +368,6 @@ class Corvel {
   void put_palette(Page page, Window& window, Context& cx);
   void bring_palette_back(Context& cx);
   void leave_palette(Window& window, Context& cx);
-  std::optional<ServerPane> next_to_ended_terminal() const;
   /// The connection is gone. With `is_new` it was there until now, and its rows leave the list.
   void tell_palette_of_loss(const PaneSlot& slot, std::string_view why, bool is_new, Context& cx);
 
@@ -397,18 +388,10 @@ class Corvel {
                      std::shared_ptr<const ProjectedSession> session, std::string_view note,
                      Context& cx);
   void note_reach(Context& cx);
-  void keep_neighbours_warm();
   bool is_wanted_here(const PaneSlot& slot, const SessionEvent& event) const;
-  /// Takes a step over the panes of all servers. False where the current connection finds the way
-  /// by itself.
-  bool go_over_servers(const InputItem& item, Context& cx);
-  std::optional<ServerPane> next_over_servers(const InputItem& item) const;
-  /// The pane from which Ctrl+Tab leads on. Without an id while none is shown.
-  ServerPane here() const;
   void choose_pane(ServerPane pane, Context& cx);
   void open_pane_of(ServerPane pane, Context& cx);
-  /// The user goes to another terminal, to `pane` where that is known. Gives the number for the
-  /// command that asks for it.
+  /// As NextTerminal::begin().
   uint64_t begin_choice(const std::optional<ServerPane>& pane, Context& cx);
 
   // ---- Questions ----
@@ -488,6 +471,7 @@ class Corvel {
   Composition composition_;
   PasteLatch paste_latch_;
   Typing typing_;
+  NextTerminal next_{connections_, shown_, pauses_, typing_};
   /// The last key may type a text, which comes next, in insert_text().
   bool text_follows_ = false;
   TerminalPointer pointer_;

@@ -86,9 +86,10 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   // connection brings it, so nothing is lost.
   if (is_lost && (shown_ || palette_.palette())) {
     const bool may_return = is_current && shown_.comes_back_with(slot);
+    const bool is_awaited = next_.server() == slot.id;
     const bool is_missed =
-        typing_.awaits_another_from(slot.id) && !may_return && !palette_.is_behind();
-    lose_server(slot, may_return, cx);
+        typing_.awaits_another() && is_awaited && !may_return && !palette_.is_behind();
+    if (is_awaited) typing_.lose_server(slot.id, may_return, cx.app().now());
     if (palette_.palette()) tell_palette_of_loss(slot, status.text, was_connected, cx);
     if (is_missed) show_error(status.text, cx, Typing::By::List, slot.id);
   }
@@ -100,7 +101,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
 void Corvel::apply(PaneSlot& slot, WorkerEvent::Attached attached, Window& window, Context& cx) {
   // While the shown terminal's server was away, the palette has turned to another one. Now it turns
   // back.
-  const bool is_back = !slot.connected() && shown_.comes_back_with(slot) && !is_leaving_server();
+  const bool is_back = !slot.connected() && shown_.comes_back_with(slot) &&
+                       next_.server() == connections_.current().id;
   if (is_back && palette_.is_open() && palette_.palette()->is_ready())
     connections_.make_current(slot);
   bool is_current = connections_.is_current(slot);
@@ -138,15 +140,15 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   connections_.fail(slot, failed.text);
   note_reach(cx);
   if (is_current && !shown_ && machines_.go_back(failed.text)) return;
-  const bool is_missed = is_awaited(slot);
+  const bool is_awaited = next_.server() == slot.id;
   // The user may go back to the terminal, and what they type waits for that.
   const bool may_return =
       is_current && shown_ && way_back() != WayBack::None && memory_.last()->pane == shown_->key();
-  lose_server(slot, may_return, cx);
+  if (is_awaited) typing_.lose_server(slot.id, may_return, cx.app().now());
   if (is_current && comes_back_upgraded(window, cx)) return;
   if (palette_.palette()) {
     tell_palette_of_loss(slot, failed.text, was_there, cx);
-  } else if (is_missed) {
+  } else if (is_awaited) {
     // Nothing else on the page would say which server it is.
     if (failed.text.starts_with(brain_not_running))
       failed.text = slot.label + " · " + std::move(failed.text);
@@ -156,26 +158,12 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   if (was_there) list_again(slot, window, cx);
 }
 
-void Corvel::lose_server(const PaneSlot& slot, bool may_return, Context& cx) {
-  if (is_awaited(slot)) typing_.lose_server(slot.id, may_return, cx.app().now());
-}
-
-/// While the user waits for a terminal of another server, only that server matters to them.
-bool Corvel::is_awaited(const PaneSlot& slot) const {
-  return typing_.awaits_another() ? typing_.awaits_another_from(slot.id)
-                                  : connections_.is_current(slot);
-}
-
-bool Corvel::is_leaving_server() const {
-  return typing_.awaits_another() && !typing_.awaits_another_from(connections_.current().id);
-}
-
 /// A brain that is being upgraded is there again at once, with its terminals. Whoever works in one
 /// of them is back there without being asked.
 bool Corvel::comes_back_upgraded(Window& window, Context& cx) {
-  const bool is_there_again = shown_ && shown_->brain->connection->is_upgrading();
-  if (!is_there_again || front() || is_leaving_server() || way_back() == WayBack::None)
-    return false;
+  const bool is_there_again = shown_ && shown_->brain->connection->is_upgrading() &&
+                              next_.server() == connections_.current().id;
+  if (!is_there_again || front() || way_back() == WayBack::None) return false;
   reconnect(window, cx);
   return true;
 }

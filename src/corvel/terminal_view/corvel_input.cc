@@ -190,7 +190,7 @@ void Corvel::take_step(InputItem step, Context& cx) {
   }
   if (auto now = typing_.take_step(std::move(step), cx.app().now()))
     return carry_out(*std::move(now), cx);
-  tell_of_late_terminal(cx);
+  status_.expect_late(cx);
 }
 
 /// Leads on to another server, if one is connected: nobody has to wait for a lost terminal.
@@ -201,7 +201,7 @@ bool Corvel::leave_lost_terminal(const InputItem& step, Context& cx) {
     open_jump_list(cx);  // Escape leads back to what tells of the loss
     return true;
   }
-  std::optional<ServerPane> next = next_over_servers(step);
+  std::optional<ServerPane> next = next_.after(step);
   if (!next || next->server == connections_.current().id) return false;
   // Right after the connection broke the user may not know of it. They mean the next terminal of
   // this machine, so the step must not lead to another machine.
@@ -240,7 +240,7 @@ void Corvel::type_into_list(const InputItem& item, Context& cx) {
   if (const std::optional<JumpKey> found = jump_.only_match()) {
     jump_.close();
     ServerPane pane{found->connection, found->pane_id};
-    if (pane != here()) open_pane_of(std::move(pane), cx);
+    if (pane != next_.here()) open_pane_of(std::move(pane), cx);
     return;
   }
   lose_input({}, cx);
@@ -252,7 +252,10 @@ void Corvel::carry_out(InputItem item, Context& cx) {
   // typed for it still goes there.
   const bool is_there = front() ? shown_.is_live() : can_type_into_pane();
   if (!is_there) return keep_for_return(std::move(item), cx);
-  if (go_over_servers(item, cx)) return;
+  if (std::optional<ServerPane> next = next_.after_over_servers(item)) {
+    if (next != next_.here()) open_pane_of(*std::move(next), cx);
+    return;
+  }
   if (auto* typed = std::get_if<TypedInput>(&item)) {
     type_into_pane(std::move(typed->text), cx);
   } else if (auto* key = std::get_if<PressedKey>(&item)) {
@@ -270,12 +273,11 @@ void Corvel::carry_out(InputItem item, Context& cx) {
     type_into_pane(paste_bytes(pasted->text, is_bracketed), cx);
   } else if (auto* picture = std::get_if<PastedPicture>(&item)) {
     picture_.begin(std::move(picture->paste), cx);
-    tell_of_late_terminal(cx);
+    status_.expect_late(cx);
   } else if (auto* step = std::get_if<PaneStep>(&item)) {
-    send({FarCommand::Jump{step->to, begin_choice(next_over_servers(item), cx), shown_->key()}},
-         cx);
+    send({FarCommand::Jump{step->to, begin_choice(next_.after(item), cx), shown_->key()}}, cx);
   } else if (auto* walk = std::get_if<PaneWalk>(&item)) {
-    const uint64_t number = begin_choice(next_over_servers(item), cx);
+    const uint64_t number = begin_choice(next_.after(item), cx);
     send({FarCommand::SwitchSession{walk->steps, number, shown_->key(), {}}}, cx);
   } else if (std::holds_alternative<PaneSearch>(item) && !front()) {
     open_jump_list(cx);

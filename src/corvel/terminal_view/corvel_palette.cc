@@ -1,5 +1,4 @@
 // The session palette: opening and leaving it, what it is told, and what it asks of terminals.
-#include <algorithm>
 #include <utility>
 
 #include "corvel/backend/session_text.h"
@@ -57,7 +56,7 @@ void Corvel::leave_palette(Window& window, Context& cx) {
   Palette& palette = *palette_.palette();
   if (!palette.is_ready() && !palette.request().is_reading()) return;
   if (can_go_back()) return go_back_to_terminal(window, cx);
-  if (std::optional<ServerPane> next = next_to_ended_terminal()) {
+  if (std::optional<ServerPane> next = next_.after_end()) {
     palette_.close();
     return go_to_pane(*std::move(next), window, cx);
   }
@@ -65,16 +64,6 @@ void Corvel::leave_palette(Window& window, Context& cx) {
   bring_palette_back(cx);
   palette.show_no_active_session();
   palette_.open_sessions(window, cx);
-}
-
-/// Where the user goes after the shell of the shown terminal has ended: to another one of the same
-/// space, if there is one.
-std::optional<ServerPane> Corvel::next_to_ended_terminal() const {
-  const PaneSlot& slot = connections_.current();
-  if (!shown_.has_ended() || slot.rows.empty()) return std::nullopt;
-  auto next = std::ranges::find(slot.rows, shown_->row.space_id, &ProjectedRow::space_id);
-  if (next == slot.rows.end()) next = slot.rows.begin();
-  return ServerPane{slot.id, next->pane_id};
 }
 
 // ---- What it is told ----
@@ -110,7 +99,7 @@ void Corvel::apply(PaletteEffect::Send& effect, Window& window, Context& cx) {
   if (Connections::send_to(*server, std::move(effect.command)) == Sent::Yes) {
     if (!palette_.palette()->request().is_opening()) return;
     typing_.begin_listed(server->id, cx.app().now());
-    tell_of_late_terminal(cx);
+    status_.expect_late(cx);
     return sync_screen_from_terminal(ShownPane::Look::Always, cx);
   }
   if (is_new_terminal) return open_new_terminal(window, cx);  // which connects first

@@ -120,7 +120,7 @@ void Corvel::attach_to_pane(ActivePane pane, Window& window, Context& cx) {
   } else {
     palette_news_.tell_servers();
   }
-  keep_neighbours_warm();
+  next_.keep_warm();
   machines_.follow(cx);
   if (!stays_behind) machines_.stay();
   pointer_.forget_wheel();
@@ -218,7 +218,7 @@ void Corvel::go_back_to_terminal(Window& window, Context& cx) {
   if (way == WayBack::Here) {
     typing_.arrive(shown_->key().pane, true, cx.app().now());
     // Its worker may be in another pane by now, where nobody would see what is typed.
-    if (was_leaving) open_pane_of(here(), cx);
+    if (was_leaving) open_pane_of(next_.here(), cx);
   } else {
     const PaneSlot& lost = *connections_.slots().find(memory_.last()->terminal.source);
     if (way == WayBack::OpenPane) {
@@ -237,7 +237,7 @@ void Corvel::open_new_terminal(Window& window, Context& cx) {
   close_layers();
   shown_.clear();
   typing_.begin_new_terminal(connections_.current().id, cx.app().now());
-  tell_of_late_terminal(cx);
+  status_.expect_late(cx);
   if (connections_.send({FarCommand::Attach{}}) != Connections::Sent::Yes)
     open_connection(connections_.current(), window, cx);
   cx.notify();

@@ -71,7 +71,7 @@ void Corvel::follow_pool(Window& window, Context& cx) {
   connections_.sync_pool();
   connect_all(window, cx);
   if (shown_ && !memory_.is_awaiting()) remember_painted_terminal(cx);
-  keep_neighbours_warm();
+  next_.keep_warm();
   machines_.tell_palette();
   palette_news_.tell_servers();
   note_pauses(cx);
@@ -86,7 +86,7 @@ void Corvel::note_sessions(PaneSlot& slot, std::vector<ProjectedRow> panes,
   slot.rows = std::move(panes);
   slot.session = std::move(session);
   slot.is_listed = true;
-  keep_neighbours_warm();
+  next_.keep_warm();
   jump_.refresh();
   if (!palette_.palette() && !jump_.is_open()) return;
   const bool led_on = palette_.is_open() && palette_.palette()->sessions().selected_terminal();
@@ -115,14 +115,10 @@ void Corvel::apply(PaneSlot& slot, SessionEvent::SessionSnapshot& snapshot, Cont
     cx.notify();
 }
 
-void Corvel::keep_neighbours_warm() {
-  connections_.keep_warm(shown_.is_live() ? std::optional(shown_->row.pane_id) : std::nullopt);
-}
-
 // ---- Going there ----
 
 void Corvel::go_to_pane(ServerPane pane, Window& window, Context& cx) {
-  const bool is_shown = shown_.is_live() && pane == here();
+  const bool is_shown = shown_.is_live() && pane == next_.here();
   is_shown ? go_back_to_terminal(window, cx) : choose_pane(std::move(pane), cx);
 }
 
@@ -135,36 +131,13 @@ void Corvel::choose_pane(ServerPane pane, Context& cx) {
 }
 
 void Corvel::open_pane_of(ServerPane pane, Context& cx) {
-  PaneSlot* server = connections_.find(pane.server);
-  const SlotId before = typing_.server();
-  const uint64_t request = begin_choice(pane, cx);
-  if (server && connections_.open_pane(*server, request, std::move(pane.pane_id), before) ==
-                    Connections::Sent::Yes)
-    return;
-  show_error("Нет подключения к серверу", cx);
+  status_.expect_late(cx);
+  if (!next_.open(std::move(pane), cx.app().now())) show_error("Нет подключения к серверу", cx);
 }
 
 uint64_t Corvel::begin_choice(const std::optional<ServerPane>& pane, Context& cx) {
-  std::string name;
-  if (const PaneSlot* server = pane ? connections_.find(pane->server) : nullptr) {
-    name = ": " + server->label;
-    auto row = std::ranges::find(server->rows, pane->pane_id, &ProjectedRow::pane_id);
-    if (row != server->rows.end() && !row->title.empty()) name += " · " + row->title;
-  }
-  tell_of_late_terminal(cx);
-  const bool is_back = pane && *pane == here();
-  return typing_.begin(pane ? pane->server : connections_.current().id,
-                       is_back ? std::nullopt : std::optional(std::move(name)), cx.app().now());
-}
-
-/// The status bar says so once the terminal is late. Most come before anybody could read it.
-void Corvel::tell_of_late_terminal(Context& cx) {
-  cx.spawn([](vantor::WeakEntity<Corvel> view, vantor::AsyncContext cx) -> vantor::Future<void> {
-      co_await cx.timer(Typing::usual_time);
-      (void)view.update(cx, [](Corvel& self, Context& cx) {
-        if (!self.status_.late_text(cx.app().now()).empty()) cx.notify();
-      });
-    }).detach();
+  status_.expect_late(cx);
+  return next_.begin(pane, cx.app().now());
 }
 
 /// Whether what another connection tells is the answer to something that the user has asked for.
@@ -177,38 +150,6 @@ bool Corvel::is_wanted_here(const PaneSlot& slot, const SessionEvent& event) con
   if (opened->request) return typing_.matches(opened->request);
   const Palette* palette = palette_.palette();
   return palette && palette->request().server() == slot.id && palette->awaits(opened->key().pane);
-}
-
-ServerPane Corvel::here() const {
-  return {connections_.current().id, shown_ ? shown_->row.pane_id : ""};
-}
-
-/// Where the step leads, over the panes of all servers. None where it leads nowhere.
-std::optional<ServerPane> Corvel::next_over_servers(const InputItem& item) const {
-  using enum FarCommand::JumpTo;
-  const auto* walk = std::get_if<PaneWalk>(&item);
-  const auto* step = std::get_if<PaneStep>(&item);
-  if (!walk && !step) return std::nullopt;
-  const PaneSlots& slots = connections_.slots();
-  const ServerPane here = this->here();
-  const bool is_search = step && (step->to == Waiting || step->to == NewlyWaiting);
-  return is_search ? next_waiting_pane(slots, here, step->to == NewlyWaiting)
-                   : pauses_.step(slots, here,
-                                  walk               ? walk->steps
-                                  : step->to == Next ? 1
-                                                     : -1);
-}
-
-bool Corvel::go_over_servers(const InputItem& item, Context& cx) {
-  std::optional<ServerPane> next = next_over_servers(item);
-  if (!next || !have_several_servers(connections_.slots())) return false;
-  const ServerPane here = this->here();
-  // Among the panes of one server its worker finds the one that waits. It also notices if that has
-  // been answered meanwhile.
-  const auto* step = std::get_if<PaneStep>(&item);
-  if (step && step->to >= FarCommand::JumpTo::Waiting && next->server == here.server) return false;
-  if (next != here) open_pane_of(*std::move(next), cx);
-  return true;
 }
 
 }  // namespace corvel

@@ -41,6 +41,16 @@ void StatusNews::flash(std::string text, Context& cx) {
     }).detach();
 }
 
+void StatusNews::expect_late(Context& cx) {
+  cx.spawn([this](vantor::WeakEntity<Corvel> view,
+                  vantor::AsyncContext cx) -> vantor::Future<void> {
+      co_await cx.timer(Typing::usual_time);
+      (void)view.update(cx, [&](Corvel&, Context& cx) {
+        if (!late_text(cx.app().now()).empty()) cx.notify();
+      });
+    }).detach();
+}
+
 std::string StatusNews::late_text(vantor::Instant now) const {
   if (auto terminal = typing_.late_terminal(now))
     return fmt::format("Открытие терминала{}…", *terminal);

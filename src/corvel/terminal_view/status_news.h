@@ -34,8 +34,9 @@ class StatusNews {
   void flash(std::string text, Context& cx);
   /// None once it has gone.
   const std::optional<std::string>& flashed() const { return notices_.shown(); }
-  /// What the user has waited for too long; empty where nothing is late.
-  std::string late_text(vantor::Instant now) const;
+  /// A terminal or a picture is on its way. The bar says so once it is late: most come before
+  /// anybody could read it.
+  void expect_late(Context& cx);
 
   // The bar counts these, and is drawn again when there are more or less.
 
@@ -48,6 +49,8 @@ class StatusNews {
  private:
   void gather(const CellMetrics& metrics, bool is_covered, const Window& window, Context& cx);
   void gather_notice(vantor::Instant now);
+  /// What the user has waited for too long; empty where nothing is late.
+  std::string late_text(vantor::Instant now) const;
 
   const Connections& connections_;
   const ShownPane& shown_;

@@ -165,7 +165,6 @@ class Typing {
   bool awaits_return() const { return awaited_ == Awaited::Return; }
   /// The user has left the terminal that is shown.
   bool awaits_another() const { return is_pending() && !awaits_return(); }
-  bool awaits_another_from(SlotId server) const { return awaits_another() && server_ == server; }
   /// The server that was asked for a terminal last, whatever became of that.
   SlotId server() const { return server_; }
   /// Is the terminal that comes with this number the one that is awaited?
