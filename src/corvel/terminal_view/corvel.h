@@ -338,7 +338,6 @@ class Corvel {
   /// Pauses the tab, or resumes it, where several servers are open: each of their workers knows
   /// only its own tabs.
   void pause_over_servers(Context& cx);
-  void tell_pauses(const PaneSlot& slot);
   /// Pauses or panes have changed: the palette and the status bar tell of it.
   void note_pauses(Context& cx);
 

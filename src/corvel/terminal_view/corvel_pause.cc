@@ -15,14 +15,12 @@ void Corvel::toggle_pause(const vantor::KeyPress&, Window&, Context& cx) {
 void Corvel::resume_before_input(Context& cx) {
   const PaneSlot& slot = connections_.current();
   if (!is_paused(shown_->row) || !pauses_.resume(slot, shown_->row)) return;
-  tell_pauses(slot);
   note_pauses(cx);
   flash_notice("Вкладка возобновлена", cx);
 }
 
 void Corvel::resume_all_tabs(Context& cx) {
-  if (!pauses_.resume_all()) return;
-  for (const auto& slot : connections_.slots().all()) tell_pauses(*slot);
+  if (!pauses_.resume_all(connections_.slots())) return;
   note_pauses(cx);
   flash_notice("Все вкладки возобновлены", cx);
 }
@@ -34,12 +32,6 @@ bool Corvel::is_paused(const JumpEntry& entry) const {
 
 bool Corvel::is_paused(const ProjectedRow& pane) const {
   return pauses_.is_paused(connections_.current(), pane);
-}
-
-// ---- The worker, which steps from pane to pane ----
-
-void Corvel::tell_pauses(const PaneSlot& slot) {
-  Connections::send_to(slot, {pauses_.paused_in(slot)});
 }
 
 static std::string_view notice_of(SessionEvent::PauseResult result) {
@@ -71,7 +63,6 @@ void Corvel::apply(PaneSlot& slot, SessionEvent::PauseToggled& toggled, Context&
 void Corvel::pause_over_servers(Context& cx) {
   PaneSlot& slot = connections_.current();
   Pauses::Toggled toggled = pauses_.toggle(connections_.slots(), slot, shown_->row);
-  tell_pauses(slot);
   note_pauses(cx);
   flash_notice(std::string(notice_of(toggled.result)), cx);
   if (toggled.next) open_pane_of(*std::move(toggled.next), cx);

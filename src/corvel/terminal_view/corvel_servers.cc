@@ -107,7 +107,7 @@ void Corvel::note_reach(Context& cx) {
 void Corvel::apply(PaneSlot& slot, SessionEvent::SessionSnapshot& snapshot, Context& cx) {
   const PaneMeta before = std::exchange(slot.calls, snapshot.meta);
   note_sessions(slot, std::move(snapshot.panes), std::move(snapshot.session), {}, cx);
-  if (pauses_.reconcile(slot)) tell_pauses(slot);
+  pauses_.reconcile(slot);
   note_pauses(cx);
   // Panes that aren't shown change all the time. The window only shows how many of them wait for
   // the user.

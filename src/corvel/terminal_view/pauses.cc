@@ -19,6 +19,11 @@ bool Pauses::save_if(bool changed) {
   return changed;
 }
 
+bool Pauses::save_and_tell_if(bool changed, const PaneSlot& slot) {
+  if (save_if(changed)) Connections::send_to(slot, {paused_in(slot)});
+  return changed;
+}
+
 // ---- Looking ----
 
 static std::string_view instance_of(const PaneSlot& slot) {
@@ -50,12 +55,15 @@ FarCommand::SetPaused Pauses::paused_in(const PaneSlot& slot) const {
 
 bool Pauses::resume(const PaneSlot& slot, const ProjectedRow& pane) {
   const PanePlace place = place_of(pane);
-  return save_if(registry_.resume_tab(slot.key, place.instance_uuid, place.space_id, place.tab(),
-                                      places_of(slot.rows)));
+  const bool is_changed = registry_.resume_tab(slot.key, place.instance_uuid, place.space_id,
+                                               place.tab(), places_of(slot.rows));
+  return save_and_tell_if(is_changed, slot);
 }
 
-bool Pauses::resume_all() {
-  return save_if(registry_.clear());
+bool Pauses::resume_all(const PaneSlots& slots) {
+  if (!save_if(registry_.clear())) return false;
+  for (const auto& slot : slots.all()) Connections::send_to(*slot, {FarCommand::SetPaused()});
+  return true;
 }
 
 bool Pauses::replace(const PaneSlot& slot, const SessionEvent::PauseToggled& told) {
@@ -63,7 +71,8 @@ bool Pauses::replace(const PaneSlot& slot, const SessionEvent::PauseToggled& tol
 }
 
 bool Pauses::reconcile(const PaneSlot& slot) {
-  return save_if(registry_.reconcile(slot.key, instance_of(slot), places_of(slot.rows)));
+  const bool is_changed = registry_.reconcile(slot.key, instance_of(slot), places_of(slot.rows));
+  return save_and_tell_if(is_changed, slot);
 }
 
 // ---- Several connections ----
@@ -103,7 +112,7 @@ Pauses::Toggled Pauses::toggle(const PaneSlots& slots, const PaneSlot& slot,
     registry_.resume_tab(slot.key, place.instance_uuid, {}, place.tab(), {});
     return {LastActiveTab, std::nullopt};
   }
-  save_if(true);
+  save_and_tell_if(true, slot);
   return {Paused, std::move(next)};
 }
 

@@ -1,6 +1,7 @@
 // The tabs that the user has paused, in all connections of the window: stepping from pane to pane
-// passes them by, and whoever types there resumes them. The next start knows them still, and
-// clients that pause side by side keep each other's.
+// passes them by, and whoever types there resumes them. Each connection's worker, which does the
+// steps, hears of every change. The next start knows them still, and clients that pause side by
+// side keep each other's.
 //
 // What can't be saved holds for this run, and is saved with the next change.
 #pragma once
@@ -10,7 +11,7 @@
 #include <string_view>
 
 #include "corvel/settings/paused_tabs.h"
-#include "corvel/terminal_view/pane_slots.h"
+#include "corvel/terminal_view/connections.h"
 #include "corvel/terminal_view/several_servers.h"
 
 namespace corvel {
@@ -25,14 +26,14 @@ class Pauses {
   bool is_paused(const PaneSlot& slot, const ProjectedRow& pane) const;
   /// Tabs that can be resumed, in all connections that are open.
   uint64_t count(const PaneSlots& slots) const;
-  /// For the worker of this connection, which steps from pane to pane.
+  /// For the worker of this connection, when it begins.
   FarCommand::SetPaused paused_in(const PaneSlot& slot) const;
 
   // ---- Changing: true when anything is different then ----
 
   /// Resumes the pane's tab. The other tabs of its space stay paused.
   bool resume(const PaneSlot& slot, const ProjectedRow& pane);
-  bool resume_all();
+  bool resume_all(const PaneSlots& slots);
   /// Takes over what the connection's worker says.
   bool replace(const PaneSlot& slot, const SessionEvent::PauseToggled& told);
   /// Forgets what the connection's brain no longer has.
@@ -56,6 +57,8 @@ class Pauses {
  private:
   /// Saves the pauses if they have `changed`, and returns that.
   bool save_if(bool changed);
+  /// The same, and the connection's worker hears of it.
+  bool save_and_tell_if(bool changed, const PaneSlot& slot);
 
   const std::optional<std::string> config_dir_;
   PausedRegistry registry_;

@@ -23,7 +23,9 @@ class PausesTest : public ::testing::Test {
   }
   void connect(PaneSlot& slot, Worker& worker,
                std::vector<std::pair<std::string, std::string>> panes) {
-    slot.state = SlotState::Connected{worker.connected, {}};
+    auto [commands, asked] = base::channel<FarCommand>(base::unbounded);
+    slot.state = SlotState::Connected{worker.connected, std::move(commands)};
+    worker.commands = std::move(asked);
     for (auto& [pane, tab] : panes) {
       slot.rows.push_back({.instance_uuid = worker.connected->instance_uuid(),
                            .pane_id = pane,
@@ -89,9 +91,10 @@ TEST_F(PausesTest, FollowTheBrain) {
   EXPECT_EQ(pauses.count(slots), 2u);
   EXPECT_TRUE(pauses.resume(local, local.rows[0]));
   EXPECT_TRUE(pauses.is_paused(local, local.rows[2])) << "the rest of the space";
-  EXPECT_TRUE(pauses.resume_all());
-  EXPECT_FALSE(pauses.resume_all());
+  EXPECT_TRUE(pauses.resume_all(slots));
+  EXPECT_FALSE(pauses.resume_all(slots));
   EXPECT_TRUE(saved().empty());
+  EXPECT_EQ(near.asked(), "<paused ><paused t2><paused >") << "it knows what it told itself";
 }
 
 }  // namespace
