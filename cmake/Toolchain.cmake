@@ -1,6 +1,7 @@
 # Compiler, warnings, sanitizers, compiler cache.
 
-option(CORVEL_SANITIZE "Address and undefined-behaviour sanitizers; warnings are errors" OFF)
+option(CORVEL_SANITIZE "With sanitizers; warnings are errors" OFF)
+set(CORVEL_SANITIZERS address,undefined CACHE STRING "Which ones, as the compiler calls them")
 
 # How many sources of a folder are compiled as one. Most of a compiler's time goes to headers, which
 # it then reads once for all of them. But who changes a file waits for those beside it, so ./test takes
@@ -43,9 +44,9 @@ set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
 set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g1")
 
 if(CORVEL_SANITIZE)
-  add_compile_options(-Werror -fsanitize=address,undefined -fno-sanitize=null,object-size
+  add_compile_options(-Werror -fsanitize=${CORVEL_SANITIZERS} -fno-sanitize=null,object-size
     -fno-sanitize-recover=all)
-  add_link_options(-fsanitize=address,undefined)
+  add_link_options(-fsanitize=${CORVEL_SANITIZERS})
 endif()
 
 find_package(Threads REQUIRED)
