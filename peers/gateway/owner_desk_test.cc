@@ -51,6 +51,8 @@ struct FaultyDisk : platform::Disk {
     return Disk::rename(from, to, existing);
   }
 
+  bool has_failed() const { return steps < 0; }
+
   std::atomic<int> steps;
 };
 
@@ -255,16 +257,18 @@ TEST_F(OwnerTest, AnInvitationThatEndedWhileTheGatewayWasAwayIsForgotten) {
 }
 
 TEST_F(OwnerTest, WhereverTheDiskFailsNoInvitationIsLeftBesideTheKeyThatItGave) {
-  bool is_let_in = false;
-  for (int steps = 0; !is_let_in; ++steps) {
+  bool has_failed = true;
+  for (int steps = 0; has_failed; ++steps) {
     SCOPED_TRACE(steps);
     come_with(invite());
     const owner::Ask asked = reply.snapshot.server.asks.at(0);
     FaultyDisk disk(steps);
+    bool is_let_in = false;
     {
       platform::StandIn<platform::Disk> in_force(disk);
       is_let_in = ask(owner::Access{owner::access::Decide{asked, true, true, true}});
-      gateway.reset();
+      gateway.reset();  // until then the visit is being written
+      has_failed = disk.has_failed();
     }
     coming.wait();
     start();
@@ -274,16 +278,19 @@ TEST_F(OwnerTest, WhereverTheDiskFailsNoInvitationIsLeftBesideTheKeyThatItGave) 
 }
 
 TEST_F(OwnerTest, WhoeverCannotBeLetInIsLetInWithTheNextTry) {
-  bool is_let_in = false;
-  for (int steps = 0; !is_let_in; ++steps) {
+  bool has_failed = true;
+  for (int steps = 0; has_failed; ++steps) {
     SCOPED_TRACE(steps);
     come_with(invite());
     const owner::Access allow{
         owner::access::Decide{reply.snapshot.server.asks.at(0), true, true, true}};
+    bool is_let_in = false;
     {
       FaultyDisk disk(steps);
       platform::StandIn<platform::Disk> in_force(disk);
       is_let_in = ask(allow);
+      if (is_let_in) coming.wait();  // until then its visit is being written
+      has_failed = disk.has_failed();
     }
     EXPECT_TRUE(is_let_in || ask(allow));
     coming.wait();
