@@ -13,6 +13,7 @@
 
 #include "corvel/connect/local_attach.h"
 #include "corvel/invitation/testing/qr_picture.h"
+#include "corvel/profile/profile_state.h"
 #include "corvel/servers/pool_file.h"
 #include "peers/gateway/gateway.h"
 #include "platform/desktop/drag_drop.h"
@@ -468,7 +469,9 @@ TEST_F(ClientStory, TheNextStartComesBackAlthoughAFileIsStillOpen) {
     return wait_until([] { return !run("xdotool", {"search", "--name", "a.txt"}).empty(); }, 1s);
   }));
   platform::robot::close_window(std::stoul(client_window()));
-  ASSERT_TRUE(wait_until([&] { return screen_.count(prompt_color) == 0; }));
+  // The file hides the terminal, so the screen doesn't tell when that has gone.
+  const std::string config = home_ / "config/ondrel-corvel";
+  ASSERT_TRUE(wait_until([&] { return hold_off_clients(config).value().has_value(); }));
   EXPECT_FALSE(client_->exit_code().value()) << "the file is still open";
 
   second_ = start("ondrel-corvel");

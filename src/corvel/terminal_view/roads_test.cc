@@ -729,6 +729,7 @@ TEST_F(Roads, AnInputMethodNeedsSeveralKeysForAName) {
 
 TEST_F(Roads, WhoeverWaitsForALostTerminalInVainReadsWhatElseIsLost) {
   terminal.worker.connected->connection->mark_lost("killed");
+  ASSERT_TRUE(terminal.worker.connected->connection->wait_lost(10s));
   terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
   pause();
   desk.press("ctrl-tab", platform::VK_TAB);

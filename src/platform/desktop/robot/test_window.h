@@ -64,11 +64,13 @@ class TestWindow {
 
  private:
   static LRESULT procedure(HWND handle, UINT message, WPARAM wparam, LPARAM lparam) {
-    if (creating) windows[handle] = std::exchange(creating, nullptr);
+    if (creating) {
+      creating->handle = handle;
+      windows[handle] = std::exchange(creating, nullptr);
+    }
     auto found = windows.find(handle);
     if (found == windows.end()) return DefWindowProcW(handle, message, wparam, lparam);
     TestWindow& window = *found->second;
-    window.handle = handle;
     MSG told{handle, message, wparam, lparam, 0, {}};
     window.seen.push_back(told);
     auto answer = window.answers.find(message);
