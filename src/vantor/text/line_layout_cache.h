@@ -1,4 +1,4 @@
-// Remembers shaped lines for as long as every frame, or every second one, shows them.
+// Remembers shaped lines for as long as every frame shows them.
 // A frame that is drawn like the last one shapes nothing and allocates nothing.
 //
 // Parts of the window that aren't drawn again keep their lines with `reuse_layouts`.
