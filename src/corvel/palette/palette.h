@@ -144,6 +144,8 @@ class Palette {
   void note_connected(SlotId server);
   /// What was typed last may never have arrived. That is told, too, until the user goes on.
   void note_lost_input();
+  /// The user has read that.
+  void forget_lost_input() { request_.forget_lost_input(); }
   void show_unconfirmed(std::string_view detail, SlotId lost = SlotId::None);
   void show_no_active_session() { request_.notice("Нет активной сессии. Выберите панель."); }
   /// Whoever goes about in the list stays at the same machine.

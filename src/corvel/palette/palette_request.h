@@ -76,6 +76,7 @@ class PaletteRequest {
   void leave_unconfirmed(std::string_view detail, SlotId lost = SlotId::None);
   /// What was typed last may never have arrived. It's told beside all else until the user goes on.
   void note_lost_input() { has_lost_input_ = true; }
+  void forget_lost_input() { has_lost_input_ = false; }
   bool has_lost_input() const { return has_lost_input_; }
   /// Only where there is nothing more important to read.
   void notice(std::string text);

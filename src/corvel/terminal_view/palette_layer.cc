@@ -197,7 +197,7 @@ Layer::KeyUse PaletteLayer::press(const vantor::KeyPress& press, Corvel& corvel,
   }
   if (pasted) {
     if (!takes_voice_key()) {
-      palette_->type(*pasted);
+      type(*pasted, corvel);
     } else if (!pasted->empty()) {
       voice_->paste(platform::Secret(*std::move(pasted)));
     }
@@ -220,8 +220,14 @@ Layer::KeyUse PaletteLayer::press(const vantor::KeyPress& press, Corvel& corvel,
   return use.is_taken ? KeyUse::Done : KeyUse::Typing;
 }
 
-void PaletteLayer::insert_text(std::string text, Corvel&, Window&, Context& cx) {
-  takes_voice_key() ? voice_->type(text) : palette_->type(text);
+void PaletteLayer::type(std::string_view text, const Corvel& corvel) {
+  // Should the Enter of this line be dropped, too, the notice comes back.
+  if (corvel.typing().follows_pause()) palette_->forget_lost_input();
+  palette_->type(text);
+}
+
+void PaletteLayer::insert_text(std::string text, Corvel& corvel, Window&, Context& cx) {
+  takes_voice_key() ? voice_->type(text) : type(text, corvel);
   cx.notify();
 }
 

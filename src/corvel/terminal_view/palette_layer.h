@@ -60,6 +60,7 @@ class PaletteLayer final : public Layer {
   void act(PaletteAction action, Corvel& corvel, Window& window, Context& cx);
   /// Without an effect only the palette has changed.
   void carry_out(std::optional<PaletteEffect> effect, Corvel& corvel, Window& window, Context& cx);
+  void type(std::string_view text, const Corvel& corvel);
   /// The keys go into the field for the speech service's key.
   bool takes_voice_key() const { return palette_->has_focus(Speech::Key); }
 

@@ -740,6 +740,25 @@ TEST_F(Roads, WhoeverWaitsForALostTerminalInVainReadsWhatElseIsLost) {
   EXPECT_THAT(desk.seen(), HasSubstr(lost));
 }
 
+TEST_F(Roads, WhoeverComesBackToAListReadsWhyTheirEnterDoesNothing) {
+  desk.system->set_active(false);
+  end_shell();
+  pause();
+  desk.system->set_active(true);
+  pause();
+  type("vim");  // they may mean the terminal
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+  pause();
+  type("vim");
+  EXPECT_THAT(desk.seen(), Not(HasSubstr(lost)));
+  enter();
+  EXPECT_THAT(desk.seen(), HasSubstr(lost));
+  EXPECT_EQ(asked(), "");
+  pause();
+  enter();
+  EXPECT_EQ(asked(), "<activate p2>");
+}
+
 TEST_F(Roads, WhoeverCallsAChoiceOffReadsThatTheirLineIsLost) {
   open();
   type("irc\n");
