@@ -287,10 +287,12 @@ class Corvel {
 
   // ---- Coming back to a terminal ----
 
-  void begin_resume(RememberedTerminal remembered, Window& window, Context& cx);
+  /// `list_instead` is what the list of sessions is to the user, should that take its place.
+  void begin_resume(RememberedTerminal remembered, Typing::By list_instead, Window& window,
+                    Context& cx);
   void fail_resume(Context& cx);
   WayBack way_back() const;
-  void reconnect(Window& window, Context& cx);
+  void reconnect(Typing::By list_instead, Window& window, Context& cx);
   void remember_painted_terminal(Context& cx);
 
   // ---- Input ----
@@ -437,6 +439,7 @@ class Corvel {
   TerminalMemory memory_;
   const RestoreWorker restore_worker_;
   vantor::TaskHandle<void> resume_deadline_;
+  Typing::By list_instead_ = Typing::By::UnexpectedList;
   const base::Sender<std::string> leave_;
   bool is_pool_connected_ = false;
 

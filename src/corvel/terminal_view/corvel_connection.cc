@@ -164,7 +164,7 @@ bool Corvel::comes_back_upgraded(Window& window, Context& cx) {
   const bool is_there_again = shown_ && shown_->brain->connection->is_upgrading() &&
                               next_.server() == connections_.current().id;
   if (!is_there_again || front() || way_back() == WayBack::None) return false;
-  reconnect(window, cx);
+  reconnect(Typing::By::UnexpectedList, window, cx);
   return true;
 }
 

@@ -42,7 +42,7 @@ Corvel::Corvel(Context& cx, Window& window, Start start)
   window.focus(focus_);
   follow_settings(window, cx);
   if (start.remembered) {
-    begin_resume(*std::move(start.remembered), window, cx);
+    begin_resume(*std::move(start.remembered), Typing::By::UnexpectedList, window, cx);
   } else if (start.visit) {
     message_.wait("Проверяем машину…");
     follow_worker(connections_.current(), std::move(start.visit->worker), window, cx);
@@ -213,7 +213,7 @@ void Corvel::go_back_to_terminal(Window& window, Context& cx) {
   const bool was_leaving = typing_.awaits_another();
   if (!typing_.awaits_return() || typing_.has_steps()) typing_.call_off();
   typing_.turn();
-  if (way == WayBack::Restore) return reconnect(window, cx);
+  if (way == WayBack::Restore) return reconnect(Typing::By::List, window, cx);
   close_layers();
   if (way == WayBack::Here) {
     typing_.arrive(shown_->key().pane, true, cx.app().now());

@@ -9,7 +9,9 @@ namespace corvel {
 
 using namespace std::chrono_literals;
 
-void Corvel::begin_resume(RememberedTerminal remembered, Window& window, Context& cx) {
+void Corvel::begin_resume(RememberedTerminal remembered, Typing::By list_instead, Window& window,
+                          Context& cx) {
+  list_instead_ = list_instead;
   memory_.await(std::move(remembered.binding));
   typing_.begin_return(connections_.current().id, cx.app().now());
   message_.wait("Возвращаемся в терминал…");
@@ -27,13 +29,15 @@ void Corvel::fail_resume(Context& cx) {
   constexpr char not_restored[] = "Не удалось восстановить прежний терминал. Выберите сервер.";
   PaneSlot* other = connections_.find_other();
   if (!other) return leave_connection(not_restored);
+  // Whoever has typed on meanwhile may go on without a look.
+  const Typing::By list = typing_.has_queue() ? Typing::By::UnexpectedList : list_instead_;
   // The user goes on where there is a connection.
   forget_terminal();
   typing_.call_off();
   connections_.fail(connections_.current(), not_restored);
   connections_.make_current(*other);
   close_layers();
-  show_error(not_restored, cx, Typing::By::UnexpectedList);
+  show_error(not_restored, cx, list);
 }
 
 WayBack Corvel::way_back() const {
@@ -44,14 +48,14 @@ WayBack Corvel::way_back() const {
 
 /// Keys that the broken connection left unconfirmed go along. They are typed on the new one, or the
 /// user reads that they may be lost.
-void Corvel::reconnect(Window& window, Context& cx) {
+void Corvel::reconnect(Typing::By list_instead, Window& window, Context& cx) {
   std::shared_ptr<headless::ResendStore> typed = shown_ ? shown_->brain->resend : nullptr;
   close_layers();
   shown_.clear();
   ResumeBinding terminal = memory_.last()->terminal;
   connections_.make_current(*connections_.slots().find(terminal.source));
   WorkerHandle worker = restore_worker_(*config_dir_, terminal, std::move(typed));
-  begin_resume({std::move(terminal), std::move(worker)}, window, cx);
+  begin_resume({std::move(terminal), std::move(worker)}, list_instead, window, cx);
   cx.notify();
 }
 

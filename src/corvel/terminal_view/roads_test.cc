@@ -740,6 +740,50 @@ TEST_F(Roads, WhoeverWaitsForALostTerminalInVainReadsWhatElseIsLost) {
   EXPECT_THAT(desk.seen(), HasSubstr(lost));
 }
 
+TEST_F(Roads, WhoeverWaitedForALostTerminalInVainChoosesAnotherOneAtOnce) {
+  terminal.worker.connected->connection->mark_lost("killed");
+  ASSERT_TRUE(terminal.worker.connected->connection->wait_lost(10s));
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  pause();
+  escape();
+  ASSERT_TRUE(sees_soon(desk, "Не удалось восстановить прежний терминал"));
+  pause();
+  type("irc\n");
+  EXPECT_THAT(work.asked(), EndsWith("<activate p2>"));
+}
+
+TEST_F(Roads, ALineForATerminalThatDoesNotComeBackChoosesNone) {
+  desk.restored = &again;
+  terminal.worker.connected->connection->mark_lost("killed");
+  ASSERT_TRUE(terminal.worker.connected->connection->wait_lost(10s));
+  terminal.worker.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  pause();
+  escape();
+  pause();
+  type("make\n");
+  again.events.send({WorkerEvent::Failed{"gone"}});
+  pause();
+  type("irc\n");
+  EXPECT_THAT(work.asked(), Not(HasSubstr("<activate")));
+}
+
+TEST_F(Roads, WhoLosesASecondServerOnTheWayGoesOnInTheFirstTerminal) {
+  break_line();
+  pause();
+  desk.press("ctrl-tab", platform::VK_TAB);
+  type("ls\n");
+  work.connected->connection->mark_lost("no answer");
+  ASSERT_TRUE(work.connected->connection->wait_lost(10s));
+  work.events.send({WorkerEvent::Failed{"Связь с локальным mux потеряна"}});
+  pause();
+  escape();
+  pause();
+  type("pwd\n");
+  mend_line();
+  type("date\n");
+  EXPECT_THAT(again.asked(), EndsWith("pwd\rdate\r"));
+}
+
 TEST_F(Roads, WhoeverComesBackToAListReadsWhyTheirEnterDoesNothing) {
   desk.system->set_active(false);
   end_shell();

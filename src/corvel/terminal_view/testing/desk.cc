@@ -208,6 +208,10 @@ Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Serv
     return corvel::open_worker(source, config_dir);
   };
   if (!open) open = open_known;
+  auto restore_known = [this, restore](const std::string& config_dir, const ResumeBinding& terminal,
+                                       std::shared_ptr<headless::ResendStore> typed) {
+    return restored ? restored->start() : restore(config_dir, terminal, std::move(typed));
+  };
   constexpr uint16_t nobody = 9;  // a port where nothing listens
   auto refuse = [](const AdminRequest&, const std::stop_token&) { return Failed{"Недоступно"}; };
   profile = take_start_locks(folder.path());
@@ -224,7 +228,7 @@ Desk::Desk(std::optional<RememberedTerminal> remembered, FileViewer viewer, Serv
                                                            .remembered = std::move(remembered),
                                                            .open_file = std::move(viewer),
                                                            .open_worker = std::move(open),
-                                                           .restore_worker = std::move(restore),
+                                                           .restore_worker = restore_known,
                                                            .speech = {"127.0.0.1", nobody},
                                                            .headless = {.pages = refuse},
                                                            .leave = std::move(leave)});

@@ -114,6 +114,8 @@ struct Desk {
 
   /// Where the window connects to by itself.
   Servers servers;
+  /// Brings lost terminals back. Null leaves that to `restore`.
+  Worker* restored = nullptr;
 
   testing::TempFolder folder;
   /// For dictation, which reaches no service.
