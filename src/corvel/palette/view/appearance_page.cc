@@ -39,18 +39,13 @@ std::vector<std::string> notices(const App& app) {
 
 /// All choices of that kind. A step of the zoom is none that lasts.
 Div& options(const FrameRef& frame, const AppearanceChoice& chosen) {
-  Div& row = div()
-                 .row()
-                 .w(vantor::part(1))
-                 .min_w(0)
-                 .max_w(480)
-                 .h(frame->metrics.is_short ? 36 : 44)
-                 .gap(4);
+  Div& row = div().row().w(vantor::part(1)).min_w(0).max_w(480).flex_wrap().gap(4);
   const bool lasts = !std::holds_alternative<ZoomStep>(chosen);
   for (const AppearanceOption& option : appearance_options) {
     if (option.choice.index() != chosen.index()) continue;
-    row.child(option_chip(frame, option.id, option.choice, option.label,
-                          lasts && option.choice == chosen));
+    row.child(
+        option_chip(frame, option.id, option.choice, option.label, lasts && option.choice == chosen)
+            .h(frame->metrics.is_short ? 36 : 44));
   }
   return row;
 }
@@ -133,7 +128,9 @@ vantor::AnyElement appearance_page(const FrameRef& frame, App& app) {
   // The rows of the page stand in the order of the choices.
   if (const auto* choice = std::get_if<AppearanceChoice>(&frame->palette->focus()))
     frame->memory.reveal_setting(choice->index());
-  return div().column().flex_1().min_h(0).child(preview(frame, app)).child(rows);
+  Div& page = div().column().flex_1().min_h(0);
+  if (!frame->metrics.is_tile || !frame->metrics.is_short) page.child(preview(frame, app));
+  return page.child(rows);
 }
 
 }  // namespace corvel

@@ -23,16 +23,10 @@ struct SpeechOption {
 };
 
 Div& speech_options(const FrameRef& frame, std::initializer_list<SpeechOption> speech_options) {
-  Div& row = div()
-                 .row()
-                 .flex_none()
-                 .w(vantor::part(1))
-                 .min_w(0)
-                 .max_w(widest)
-                 .h(frame->metrics.is_short ? 32 : 40)
-                 .gap(3);
+  Div& row = div().row().flex_none().w(vantor::part(1)).min_w(0).max_w(widest).flex_wrap().gap(3);
   for (const SpeechOption& option : speech_options)
-    row.child(option_chip(frame, option.id, option.choice, option.label, option.is_chosen));
+    row.child(option_chip(frame, option.id, option.choice, option.label, option.is_chosen)
+                  .h(frame->metrics.is_short ? 32 : 40));
   return row;
 }
 

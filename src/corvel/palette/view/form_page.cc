@@ -67,7 +67,7 @@ Div& step_button(const FrameRef& frame, Button button, vantor::SharedText label,
 
 /// Buttons as wide as their text, in a row of their own.
 Div& buttons(std::initializer_list<Div*> buttons) {
-  Div& row = div().row().flex_none().gap(6).py(4);
+  Div& row = div().row().flex_none().flex_wrap().gap(6).py(4);
   for (Div* button : buttons) row.child(*button);
   return row;
 }

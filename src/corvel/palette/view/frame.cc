@@ -25,6 +25,7 @@ ShellMetrics::ShellMetrics(vantor::Size window, float scale, const SheetInsets& 
   gap = is_short ? 8 : width < 800 ? 14 : 22;
   content = std::max(width - navigation - 2 * gap - 20, 0.0f);
   is_narrow = content < 410;
+  is_tile = width < 336;  // the client asks for 360 with the frame
 }
 
 // ---- What can have the focus ----
@@ -72,11 +73,11 @@ Div& option_chip(const FrameRef& frame, vantor::ElementId id, const Control& con
   } else if (!material.solid) {
     inner.hover(style().bg(material.wash_fill()));
   }
-  return focus_frame(*frame, control)
-      .id(std::move(id))
+  Div& chip = focus_frame(*frame, control);
+  // Where it keeps the width of its text, the next ones go on in another line.
+  if (!frame->metrics.is_tile) chip.min_w(0);
+  return chip.id(std::move(id))
       .flex_1()
-      .min_w(0)
-      .h(vantor::part(1))
       .p(1)
       .rounded(7)
       .cursor(vantor::CursorStyle::PointingHand)
@@ -88,6 +89,9 @@ Div& option_chip(const FrameRef& frame, vantor::ElementId id, const Control& con
 
 static Accent accent_of(Creates what) {
   return what == Creates::Space ? Accent::Green : Accent::Violet;
+}
+static std::string_view name_of(Creates what) {
+  return what == Creates::Space ? "Space" : "Tab";
 }
 
 Div& create_button(const FrameRef& frame, vantor::ElementId id, const CreateButton& button) {
@@ -124,8 +128,12 @@ Div& create_button(const FrameRef& frame, vantor::ElementId id, const CreateButt
                   .font_weight(vantor::FontWeight::medium)
                   .nowrap()
                   .child(glyph(Glyph::Plus, ink))
-                  .child(glyph(button.what == Creates::Space ? Glyph::Layers : Glyph::Folder, ink))
-                  .child(std::string(button.label));
+                  .child(glyph(button.what == Creates::Space ? Glyph::Layers : Glyph::Folder, ink));
+  if (!button.label.empty()) {
+    body.child(std::string(button.label));
+  } else if (!frame->metrics.is_tile) {
+    body.child(std::string(name_of(button.what)));
+  }
   Div& box = ring(*frame, button.action && button.has_focus)
                  .id(std::move(id))
                  .flex()
@@ -153,7 +161,6 @@ Div& kind_badge(const Material& material, Creates what, bool is_paused) {
     ink = border = material.amber();
     border.alpha = 0.36f;
   }
-  std::string_view name = what == Creates::Space ? "Space" : "Tab";
   return div()
       .flex_none()
       .px(4)
@@ -164,7 +171,7 @@ Div& kind_badge(const Material& material, Creates what, bool is_paused) {
       .text_color(ink)
       .text_size(11)
       .line_height(15)
-      .child(fmt::format("{}{}", is_paused ? "‖ " : "", name));
+      .child(fmt::format("{}{}", is_paused ? "‖ " : "", name_of(what)));
 }
 
 // ---- Texts ----

@@ -30,6 +30,9 @@ struct ShellMetrics {
   /// The width of a page's content.
   float content;
   bool is_narrow;
+  /// Narrower than the client asks a window to be, as tiling window managers make it. What stands
+  /// beside each other elsewhere goes on in the next line there, or has a shorter label.
+  bool is_tile;
   /// The width of a line that is as thin as can be.
   float hairline;
 
@@ -83,7 +86,8 @@ vantor::Div& option_chip(const FrameRef& frame, vantor::ElementId id, const Choi
 enum class Creates : uint8_t { Space, Tab };
 struct CreateButton {
   Creates what = Creates::Space;
-  std::string_view label;
+  /// Without one it says what is created; in a tile the glyphs alone do.
+  std::string_view label = {};
   /// The button is dim without an action.
   std::optional<PaletteAction> action;
   bool has_focus = false;

@@ -69,6 +69,36 @@ Div& header(const FrameRef& frame, Window& window) {
                  .child("В терминал"));
 }
 
+/// Opens a page.
+Div& page_tab(const FrameRef& frame, const SettingsPage& page) {
+  const ShellMetrics& metrics = frame->metrics;
+  const Material& material = frame->material;
+  const bool is_open = frame->palette->page() == page.page;
+  Div& label = div()
+                   .size_full()
+                   .row()
+                   .align_items(vantor::AlignItems::Center)
+                   .rounded(4)
+                   .line_height(18)
+                   .nowrap()
+                   .text_color(is_open ? material.selected_text() : material.text())
+                   .child(page.label);
+  if (is_open) {
+    label.bg(material.selected_fill()).font_weight(vantor::FontWeight::semibold);
+  } else if (!material.solid) {
+    label.hover(style().bg(material.wash_fill()));
+  }
+  Div& tab =
+      control_button(frame, page.id, page.page).h(metrics.is_short ? 28 : 40).p(1).child(label);
+  if (metrics.navigation > 0) {
+    label.px(8);
+    return tab.flex_none();
+  }
+  label.justify_content(vantor::AlignContent::Center);
+  if (metrics.is_tile) return tab.flex_1().flex_basis(vantor::part(0.4f));  // two in a line
+  return tab.flex_1().min_w(0);
+}
+
 Div& navigation(const FrameRef& frame) {
   const ShellMetrics& metrics = frame->metrics;
   const Material& material = frame->material;
@@ -87,37 +117,16 @@ Div& navigation(const FrameRef& frame) {
   } else {
     bar.row().px(metrics.gap).py(metrics.is_short ? 1 : 4).border_b(metrics.hairline);
   }
+  if (metrics.is_tile) bar.flex_wrap();
   const auto is_offered = [&](Page page) { return frame->palette->offers(page, frame->around); };
   const bool has_all = is_offered(Page::Dictation) && is_offered(Page::Headless);
   if (!is_beside && is_offered(Page::Headless)) bar.text_size(12);
   for (const SettingsPage& each : settings_pages()) {
     if (!is_offered(each.page)) continue;
-    const bool is_open = frame->palette->page() == each.page;
-    Div& label = div()
-                     .size_full()
-                     .row()
-                     .align_items(vantor::AlignItems::Center)
-                     .rounded(4)
-                     .line_height(18)
-                     .nowrap()
-                     .text_color(is_open ? material.selected_text() : material.text())
-                     .child(each.label);
-    if (is_open) {
-      label.bg(material.selected_fill()).font_weight(vantor::FontWeight::semibold);
-    } else if (!material.solid) {
-      label.hover(style().bg(material.wash_fill()));
-    }
-    Div& item =
-        control_button(frame, each.id, each.page).h(metrics.is_short ? 28 : 40).p(1).child(label);
-    if (is_beside) {
-      item.flex_none();
-      label.px(8);
-    } else {
-      item.flex_1().min_w(0);
-      if (has_all && each.page == Page::Appearance) item.flex_basis(24);  // the longest
-      label.justify_content(vantor::AlignContent::Center);
-    }
-    bar.child(item);
+    Div& tab = page_tab(frame, each);
+    const bool is_longest = has_all && each.page == Page::Appearance;
+    if (is_longest && !is_beside && !metrics.is_tile) tab.flex_basis(24);
+    bar.child(tab);
   }
   return bar;
 }

@@ -3,9 +3,12 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <charconv>
 #include <ranges>
 
+#include "corvel/dictation/voice_settings.h"
+#include "corvel/palette/settings_pages.h"
 #include "corvel/palette/testing/sample_session.h"
 #include "corvel/palette/view/palette_keys.h"
 #include "vantor/elements/fake/shown_view.h"
@@ -336,6 +339,67 @@ TEST_F(PaletteViewTest, HasRoomForSomethingInEveryWindow) {
     for (float height : {220, 260, 400, 1000}) {
       shown->system->resize({width, height});
       EXPECT_TRUE(find("Проект")) << width << " by " << height;
+    }
+  }
+}
+
+/// Calls `f` with each record of that kind.
+template <class Record, class F>
+void each_drawn(const vantor::Scene& scene, F f) {
+  vantor::SceneBatches batches = scene.batches();
+  while (std::optional<vantor::SceneBatch> batch = batches.next()) {
+    if (const auto* records = std::get_if<std::span<const Record>>(&*batch))
+      std::ranges::for_each(*records, f);
+  }
+}
+
+/// How many letters lie over another one.
+size_t count_covered(const vantor::Scene& scene) {
+  std::vector<vantor::Bounds> letters;
+  size_t count = 0;
+  each_drawn<vantor::MonochromeSprite>(scene, [&](const vantor::MonochromeSprite& glyph) {
+    const vantor::Bounds letter = glyph.bounds.intersect(glyph.content_mask);
+    count += std::ranges::any_of(letters, [&](const vantor::Bounds& other) {
+      const vantor::Size common = letter.intersect(other).size;
+      return common.width > 1 && common.height > 1;  // neighbours share a pixel
+    });
+    letters.push_back(letter);
+  });
+  return count;
+}
+
+TEST_F(PaletteViewTest, EachPageCanBeReadAndPressedInATile) {
+  open("Проект[: make vim] Игры[: bash]");
+  shown->app->set_global(VoiceSettings{.profile = VoiceProfile()});
+  with_palette([](Palette& palette) {
+    palette.has_headless = true;
+    palette.act(*palette.action_of(Button::ExpandAll));
+  });
+  const vantor::Size sizes[] = {{240, 200}, {240, 260}, {240, 300}, {240, 480}, {320, 200},
+                                {320, 480}, {360, 220}, {480, 300}, {640, 480}};
+  for (const vantor::Size& size : sizes) {
+    shown->system->resize(size);
+    for (const SettingsPage& page : settings_pages()) {
+      SCOPED_TRACE(fmt::format("{} at {} by {}", page.label.view(), size.width, size.height));
+      with_palette([&](Palette& palette) {
+        palette.act({PaletteAction::ShowPage{Page::Sessions}});
+        palette.act({PaletteAction::Focus{page.page}});
+      });
+      shown->draw();
+      const vantor::Hsla accent = shown->with_window([](vantor::Window& window, vantor::App&) {
+        return Material::of_window(window).accent();
+      });
+      vantor::Bounds ring;
+      vantor::Bounds seen;
+      each_drawn<vantor::Quad>(*shown->system->last_scene, [&](const vantor::Quad& quad) {
+        if (quad.border_widths.top != 2 || quad.border_color != accent) return;
+        ring = quad.bounds;
+        seen = bounds_union(seen, quad.bounds.intersect(quad.content_mask));
+      });
+      EXPECT_EQ(seen, ring);
+      shown->click(ring.center());
+      EXPECT_EQ(with_palette([](Palette& palette) { return palette.page(); }), page.page);
+      EXPECT_EQ(count_covered(*shown->system->last_scene), 0u) << shown->seen();
     }
   }
 }

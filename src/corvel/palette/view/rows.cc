@@ -106,7 +106,7 @@ Div& names_button(const FrameRef& frame, const PaneKey& pane, const RowLook& loo
                     .flex()
                     .center()
                     .flex_none()
-                    .w(78)
+                    .w(frame->metrics.is_tile ? 32 : 78)
                     .min_h(32)
                     .rounded(4)
                     .border()
@@ -116,7 +116,8 @@ Div& names_button(const FrameRef& frame, const PaneKey& pane, const RowLook& loo
                     .text_color(look.text)
                     .nowrap()
                     .on_click(presses(frame, {PaletteAction::ToggleNames{pane}}))
-                    .child(either(are_open, "Скрыть · F2", "Имена · F2"));
+                    .child(either(frame->metrics.is_tile, "F2",
+                                  either(are_open, "Скрыть · F2", "Имена · F2")));
   if (look.is_enabled) button.cursor(vantor::CursorStyle::PointingHand);
   if (look.is_enabled && !frame->material.solid)
     button.hover(style().bg(frame->material.wash_fill()));
@@ -277,7 +278,6 @@ Div& branch_row(const FrameRef& frame, size_t index, const RowLook& look) {
     if (look.is_enabled) create = palette.create_tab_action(row);
     outer.child(create_button(frame, "new-tab",
                               {.what = Creates::Tab,
-                               .label = "Tab",
                                .action = std::move(create),
                                .has_focus = look.is_selected && frame->metrics.is_compact() &&
                                             palette.has_focus(Button::NewTab),
@@ -287,6 +287,12 @@ Div& branch_row(const FrameRef& frame, size_t index, const RowLook& look) {
 }
 
 // ---- Several servers ----
+
+/// The name of a server or space, and in the room that it leaves what there is to tell about it.
+void add_texts(Div& body, Div& name, Div& detail) {
+  body.child(name.font_weight(vantor::FontWeight::semibold))
+      .child(detail.flex_1().text_align(vantor::TextAlign::Right));
+}
 
 Div& server_line(const FrameRef& frame, const SessionRow& row, const RowLook& look,
                  Window& window) {
@@ -309,11 +315,9 @@ Div& server_line(const FrameRef& frame, const SessionRow& row, const RowLook& lo
     outer.pl(frame->metrics.is_narrow ? 12 : 34).child(body);
   } else if (row.kind == Kind::Space) {
     Div& body = row_body(frame, look, pick).rounded(5).min_h(30).py(3).px(6).gap(5);
-    body.child(kind_badge(frame->material, Creates::Space, sessions.is_paused(row)))
-        .child(line(shown_name(sessions.title(row)), 13, 18, look.text)
-                   .flex_1()
-                   .font_weight(vantor::FontWeight::semibold))
-        .child(line(detail, 11, 15, look.muted));
+    body.child(kind_badge(frame->material, Creates::Space, sessions.is_paused(row)));
+    add_texts(body, line(shown_name(sessions.title(row)), 13, 18, look.text),
+              line(detail, 11, 15, look.muted));
     outer.pl(14).child(body);
   } else {
     Div& body = row_body(frame, look, pick).rounded(5).min_h(34).py(5).px(8).gap(6);
@@ -323,11 +327,9 @@ Div& server_line(const FrameRef& frame, const SessionRow& row, const RowLook& lo
                    .w(16)
                    .text_size(12)
                    .text_color(look.accent)
-                   .child(either(sessions.is_expanded(row), "▾", "▸")))
-        .child(line(shown_name(sessions.title(row)), 14, 20, look.text)
-                   .flex_1()
-                   .font_weight(vantor::FontWeight::semibold))
-        .child(line(detail, 12, 16, look.muted));
+                   .child(either(sessions.is_expanded(row), "▾", "▸")));
+    add_texts(body, line(shown_name(sessions.title(row)), 14, 20, look.text),
+              line(detail, 12, 16, look.muted));
     outer.pt(6).child(body);
   }
   const bool is_server = row.kind == Kind::Server;
@@ -337,7 +339,6 @@ Div& server_line(const FrameRef& frame, const SessionRow& row, const RowLook& lo
   return outer.child(
       create_button(frame, "create",
                     {.what = is_server ? Creates::Space : Creates::Tab,
-                     .label = is_server ? "Space" : "Tab",
                      .action = look.is_enabled ? std::move(create) : std::nullopt,
                      .has_focus = look.is_selected && frame->metrics.is_compact() &&
                                   palette.has_focus(is_server ? Button::NewSpace : Button::NewTab),

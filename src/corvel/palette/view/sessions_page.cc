@@ -123,7 +123,6 @@ Div& paused_banner(const FrameRef& frame) {
 CreateButton creates(const Palette& palette, Creates what) {
   const Button button = what == Creates::Space ? Button::NewSpace : Button::NewTab;
   return {.what = what,
-          .label = what == Creates::Space ? "Space" : "Tab",
           .action = palette.is_ready() ? palette.action_of(button) : std::nullopt,
           .has_focus = palette.has_focus(button)};
 }
@@ -136,11 +135,12 @@ Div& list_buttons(const FrameRef& frame) {
   Div& buttons = div().row().align_items(vantor::AlignItems::Center).flex_none().gap(2);
   if (is_tree) {
     const bool is_brief = metrics.content < narrow_filter;
+    const bool is_bare = metrics.is_tile && metrics.is_short;  // the filter stands beside them
     buttons
         .child(tree_button(frame, "expand-all", Button::ExpandAll,
-                           either(is_brief, "▾ Все", "Развернуть всё")))
+                           either(is_bare, "▾", either(is_brief, "▾ Все", "Развернуть всё"))))
         .child(tree_button(frame, "collapse-all", Button::CollapseAll,
-                           either(is_brief, "▸ Все", "Свернуть всё")));
+                           either(is_bare, "▸", either(is_brief, "▸ Все", "Свернуть всё"))));
     if (metrics.is_compact())
       buttons.child(create_button(frame, "new-space", creates(palette, Creates::Space)));
   }
