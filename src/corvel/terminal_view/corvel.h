@@ -292,6 +292,8 @@ class Corvel {
                     Context& cx);
   void fail_resume(Context& cx);
   WayBack way_back() const;
+  /// The shown terminal is lost, and the user may go back there: what they type waits for that.
+  bool may_return() const;
   void reconnect(Typing::By list_instead, Window& window, Context& cx);
   void remember_painted_terminal(Context& cx);
 

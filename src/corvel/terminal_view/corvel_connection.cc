@@ -77,15 +77,13 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Status status, Window&, Context&
   if (is_current && memory_.is_awaiting()) return fail_resume(cx);
   const bool was_connected = slot.connected();
   const bool is_lost = was_connected || slot.is_listed;  // a first try that fails is no loss
-  // A terminal whose shell had ended doesn't come back.
-  const bool is_cut_off = shown_.is_of(slot) && shown_.comes_back_with(slot);
-  take_back_typed(slot, is_cut_off, status.commands, cx);
+  const bool may_return = shown_.comes_back_with(slot);
+  take_back_typed(slot, was_connected && may_return, status.commands, cx);
   slot.state = SlotState::Connecting{status.text, slot.brain()};
   if (was_connected) note_reach(cx);
   // Where neither a terminal nor the palette is there, the user waits for a new terminal. The next
   // connection brings it, so nothing is lost.
   if (is_lost && (shown_ || palette_.palette())) {
-    const bool may_return = is_current && shown_.comes_back_with(slot);
     const bool is_awaited = next_.server() == slot.id;
     const bool is_missed =
         typing_.awaits_another() && is_awaited && !may_return && !palette_.is_behind();
@@ -141,11 +139,8 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
   note_reach(cx);
   if (is_current && !shown_ && machines_.go_back(failed.text)) return;
   const bool is_awaited = next_.server() == slot.id;
-  // The user may go back to the terminal, and what they type waits for that.
-  const bool may_return =
-      is_current && shown_ && way_back() != WayBack::None && memory_.last()->pane == shown_->key();
-  if (is_awaited) typing_.lose_server(slot.id, may_return, cx.app().now());
-  if (is_current && comes_back_upgraded(window, cx)) return;
+  if (is_awaited) typing_.lose_server(slot.id, is_current && may_return(), cx.app().now());
+  if (is_current && is_awaited && comes_back_upgraded(window, cx)) return;
   if (palette_.palette()) {
     tell_palette_of_loss(slot, failed.text, was_there, cx);
   } else if (is_awaited) {
@@ -161,8 +156,7 @@ void Corvel::apply(PaneSlot& slot, WorkerEvent::Failed failed, Window& window, C
 /// A brain that is being upgraded is there again at once, with its terminals. Whoever works in one
 /// of them is back there without being asked.
 bool Corvel::comes_back_upgraded(Window& window, Context& cx) {
-  const bool is_there_again = shown_ && shown_->brain->connection->is_upgrading() &&
-                              next_.server() == connections_.current().id;
+  const bool is_there_again = shown_ && shown_->brain->connection->is_upgrading();
   if (!is_there_again || front() || way_back() == WayBack::None) return false;
   reconnect(Typing::By::UnexpectedList, window, cx);
   return true;

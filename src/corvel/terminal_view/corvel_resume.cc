@@ -46,6 +46,10 @@ WayBack Corvel::way_back() const {
   return memory_.way_back(connections_.slots(), shown_);
 }
 
+bool Corvel::may_return() const {
+  return shown_ && way_back() > WayBack::Here && memory_.last()->pane == shown_->key();
+}
+
 /// Keys that the broken connection left unconfirmed go along. They are typed on the new one, or the
 /// user reads that they may be lost.
 void Corvel::reconnect(Typing::By list_instead, Window& window, Context& cx) {
