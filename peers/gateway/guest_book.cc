@@ -31,6 +31,13 @@ bool has_ended(const IssuedInvitation& invitation) {
   return invitation.end <= unix_seconds();
 }
 
+/// Only its digest is kept.
+Result<std::string> new_token(IssuedInvitation& invitation) {
+  std::string token = TRY(platform::random_hex(key_bytes));
+  invitation.token_digest = base::sha256_hex(token);
+  return token;
+}
+
 Result<> write_list(const std::string& folder, const char* file, const auto& list) {
   TRY(platform::write_atomic(folder + file, json::to_text(list)));
   // Until the folder is on the disk, too, a power cut can bring the old file back. Where that fails
@@ -61,12 +68,25 @@ Result<GuestBook> GuestBook::open(std::string folder) {
 }
 
 Result<std::string> GuestBook::invite(IssuedInvitation invitation) {
-  std::string token = TRY(platform::random_hex(key_bytes));
-  invitation.token_digest = base::sha256_hex(token);
+  std::string token = TRY(new_token(invitation));
   auto invitations = invitations_;
   if (invitation.is_public) std::erase_if(invitations, is_public);
   invitations.push_back(std::move(invitation));
   TRY(replace_invitations(std::move(invitations)));
+  return token;
+}
+
+Result<std::string> GuestBook::change_lock(IssuedInvitation invitation) {
+  std::string token = TRY(new_token(invitation));
+  std::vector<IssuedInvitation> only = {std::move(invitation)};
+  // The devices decide, so they come last. A power cut in between, or a disk that doesn't even take
+  // the old invitations back, costs these and no keys.
+  TRY(write_list(folder_, invitations_file, only));
+  if (auto cleared = replace_guests({}); !cleared) {
+    (void)write_list(folder_, invitations_file, invitations_);
+    return std::unexpected(std::move(cleared).error());
+  }
+  invitations_ = std::move(only);
   return token;
 }
 
@@ -158,11 +178,6 @@ Result<bool> GuestBook::remove(std::string_view device_id) {
     return false;
   TRY(replace_guests(std::move(others)));
   return true;
-}
-
-Result<> GuestBook::clear() {
-  TRY(replace_invitations({}));
-  return replace_guests({});
 }
 
 Result<> GuestBook::replace_guests(std::vector<Guest> guests) {

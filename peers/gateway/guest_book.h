@@ -41,6 +41,8 @@ class GuestBook {
 
   /// Gives the token.
   base::Result<std::string> invite(IssuedInvitation invitation);
+  /// Nobody else may come in any more: no device, and nobody with another invitation.
+  base::Result<std::string> change_lock(IssuedInvitation invitation);
   /// Null where the token is unknown, used or too old.
   const IssuedInvitation* find_invitation(const std::string& token) const;
   /// Null where there is none; it may be used or too old.
@@ -61,8 +63,6 @@ class GuestBook {
   base::Result<> note_visit(std::string_view device_id, const std::string& address);
   /// False where there is none with this id.
   base::Result<bool> remove(std::string_view device_id);
-  /// Nobody may come in any more.
-  base::Result<> clear();
 
  private:
   explicit GuestBook(std::string folder) : folder_(std::move(folder)) {}

@@ -121,12 +121,12 @@ class OwnerDesk::Work {
     return house_.guests.close_public_invitation() ? changed() : std::nullopt;
   }
   Outcome operator()(const access::ChangeLock& asked) {
-    if (!is_current(asked.generation) || !headless::normalize_pairing_host(asked.host))
-      return std::nullopt;
+    if (!is_current(asked.generation)) return std::nullopt;
     const std::vector<Guest> guests = house_.guests.guests();
-    if (!house_.guests.clear()) return std::nullopt;
+    Outcome invited = invite(asked.host, house_.prefs.default_invite_ttl, &GuestBook::change_lock);
+    if (!invited) return std::nullopt;
     for (const Guest& guest : guests) house_.cut_off(guest.info.device.id);
-    return invite(asked.host, house_.prefs.default_invite_ttl);
+    return invited;
   }
   Outcome operator()(const access::Decide& asked) {
     for (const auto& visitor : house_.visitors) {
@@ -246,11 +246,12 @@ class OwnerDesk::Work {
   bool is_current(const std::string& generation) const {
     return generation == pairing_of(house_.guests).generation;
   }
-  Outcome invite(const std::string& host, uint64_t seconds) {
+  using Issue = Result<std::string> (GuestBook::*)(IssuedInvitation);
+  Outcome invite(const std::string& host, uint64_t seconds, Issue issue = &GuestBook::invite) {
     constexpr uint64_t year = 365 * 86400;
     if (!headless::normalize_pairing_host(host) || seconds == 0 || seconds > year)
       return std::nullopt;
-    auto token = house_.guests.invite({.end = unix_seconds() + seconds, .is_public = true});
+    auto token = (house_.guests.*issue)({.end = unix_seconds() + seconds, .is_public = true});
     if (!token) return std::nullopt;
     headless::PairPayload payload{
         .host = host, .port = desk_.port_, .token = *token, .fp = desk_.fingerprint_};

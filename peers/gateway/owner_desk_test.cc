@@ -298,8 +298,6 @@ TEST_F(OwnerTest, WhoeverCannotBeLetInIsLetInWithTheNextTry) {
 }
 
 TEST_F(OwnerTest, WhatCannotBeWrittenHasNotChangedAndCanBeTriedAgain) {
-  come_with(invite());
-  let_in();
   using Change = std::function<owner::AccessOp(const owner::Device& device)>;
   const std::pair<const char*, Change> changes[] = {
       {"rights",
@@ -308,25 +306,51 @@ TEST_F(OwnerTest, WhatCannotBeWrittenHasNotChangedAndCanBeTriedAgain) {
        }},
       {"a new key", [](auto& device) { return owner::access::Rekey{device}; }},
       {"revoked", [](auto& device) { return owner::access::Revoke{device}; }},
+      {"the lock is changed",
+       [this](auto&) {
+         return owner::access::ChangeLock{reply.snapshot.pairing.generation, "headless.test"};
+       }},
   };
   for (const auto& [name, change] : changes) {
     SCOPED_TRACE(name);
-    bool is_done = false;
-    for (int steps = 0; !is_done; ++steps) {
-      const owner::Device before = laptop().device;
+    bool is_done = true, has_failed = true;
+    for (int steps = 0; has_failed; ++steps) {
+      SCOPED_TRACE(steps);
+      if (is_done) {
+        come_with(invite());
+        let_in();
+        invite();
+      }
+      const std::vector<owner::Device> before = devices();
+      const std::string invitation = reply.snapshot.pairing.generation;
       {
         FaultyDisk disk(steps);
         platform::StandIn<platform::Disk> in_force(disk);
-        is_done = ask(owner::Access{change(before)});
+        is_done = ask(owner::Access{change(before.at(0))});
+        has_failed = disk.has_failed();
       }
+      ask(owner::ReadSnapshot());
       const std::vector<owner::Device> told = devices();
-      EXPECT_TRUE(is_done || told.at(0) == before);
+      const std::string told_invitation = reply.snapshot.pairing.generation;
+      EXPECT_TRUE(is_done || (told == before && told_invitation == invitation));
       start();
-      EXPECT_EQ(devices(), told) << "after a restart, " << steps;
+      EXPECT_EQ(devices(), told) << "after a restart";
+      EXPECT_EQ(reply.snapshot.pairing.generation, told_invitation) << "after a restart";
     }
   }
   EXPECT_TRUE(reply.snapshot.devices.empty());
   EXPECT_EQ(device.link().error().text, "Corvel gateway refused access");
+}
+
+TEST_F(OwnerTest, TheLockStaysWhereNobodyCouldBeInvitedToTheNewOne) {
+  come_with(invite());
+  let_in();
+  ASSERT_TRUE(ask(owner::SetServerPrefs{{.default_invite_ttl = 0}}));
+  const std::string generation = reply.snapshot.pairing.generation;
+  EXPECT_FALSE(ask(owner::Access{owner::access::ChangeLock{generation, "headless.test"}}));
+  ask(owner::ReadSnapshot());
+  EXPECT_EQ(reply.snapshot.devices.size(), 1);
+  EXPECT_EQ(reply.snapshot.pairing.generation, generation);
 }
 
 TEST_F(OwnerTest, NobodyIsCutOffByWhatCannotBeWritten) {
