@@ -5,13 +5,22 @@
 namespace platform {
 namespace {
 
-/// A connection of our own: the one that GIO shares ends the program when the bus goes.
+void hang_up(GCancellable*, GSocketConnection* line) {
+  g_socket_shutdown(g_socket_connection_get_socket(line), true, true, nullptr);
+}
+
+/// A connection of our own: the one that GIO shares ends the program when the bus goes. `cancel`
+/// hangs up, and with that every call fails at once. GIO's greeting, which is the first, knows no
+/// other way, and a bus that doesn't answer it would hold the thread for 25 seconds.
 GDBusConnection* connect(GBusType type, GCancellable* cancel) {
   if (type == G_BUS_TYPE_SESSION && !has_message_bus()) return nullptr;
   g_autofree char* address = g_dbus_address_get_for_bus_sync(type, cancel, nullptr);
   if (!address) return nullptr;
-  return g_dbus_connection_new_for_address_sync(
-      address,
+  g_autoptr(GIOStream) line = g_dbus_address_get_stream_sync(address, nullptr, cancel, nullptr);
+  if (!line) return nullptr;
+  g_cancellable_connect(cancel, G_CALLBACK(hang_up), g_object_ref(line), g_object_unref);
+  return g_dbus_connection_new_sync(
+      line, nullptr,
       static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
                                         G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION),
       nullptr, cancel, nullptr);
@@ -28,7 +37,7 @@ void listen_to_bus(GBusType type, const std::stop_token& stop, const MakeBusList
   });
   g_main_context_push_thread_default(context);
   if (g_autoptr(GDBusConnection) bus = connect(type, cancel)) {
-    const BusListener listener = make(bus, cancel);
+    const BusListener listener = make(bus);
     while (!stop.stop_requested() && !g_dbus_connection_is_closed(bus))
       g_main_context_iteration(context, true);
   }

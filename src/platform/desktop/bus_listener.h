@@ -8,10 +8,9 @@
 
 namespace platform {
 
-/// Lives as long as the thread listens. Calls that it makes with `cancel` end when the thread is to
-/// stop.
+/// Lives as long as the thread listens. The calls that it makes fail when the thread is to stop.
 using BusListener = std::shared_ptr<void>;
-using MakeBusListener = std::function<BusListener(GDBusConnection* bus, GCancellable* cancel)>;
+using MakeBusListener = std::function<BusListener(GDBusConnection* bus)>;
 
 /// Calls what the listener has opened, on this thread, until it is to stop or the bus is gone.
 /// Returns at once where there is none.

@@ -47,14 +47,14 @@ void setting_changed(GDBusConnection*, const char*, const char*, const char*, co
   if (name == std::string_view(scheme_name)) take_over(scheme_in(value));
 }
 
-BusListener ask_portal_for_scheme(GDBusConnection* bus, GCancellable* cancel) {
+BusListener ask_portal_for_scheme(GDBusConnection* bus) {
   g_dbus_connection_signal_subscribe(bus, portal, settings_interface, "SettingChanged", portal_path,
                                      scheme_section, G_DBUS_SIGNAL_FLAGS_NONE, setting_changed,
                                      nullptr, nullptr);
   g_autoptr(GVariant) answer = g_dbus_connection_call_sync(
       bus, portal, portal_path, settings_interface, "Read",
       g_variant_new("(ss)", scheme_section, scheme_name), G_VARIANT_TYPE("(v)"),
-      G_DBUS_CALL_FLAGS_NONE, G_MAXINT, cancel, nullptr);
+      G_DBUS_CALL_FLAGS_NONE, G_MAXINT, nullptr, nullptr);
   if (!answer) return nullptr;
   g_autoptr(GVariant) value = g_variant_get_child_value(answer, 0);
   take_over(scheme_in(value));

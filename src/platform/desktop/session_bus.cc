@@ -14,8 +14,7 @@ constexpr const char* login = "org.freedesktop.login1";
 /// none, and may still come.
 class Services {
  public:
-  Services(GDBusConnection* bus, GCancellable* cancel, const SessionEvents& events)
-      : bus_(bus), cancel_(cancel), events_(events) {
+  Services(GDBusConnection* bus, const SessionEvents& events) : bus_(bus), events_(events) {
     manager_ = open(login, "/org/freedesktop/login1", "org.freedesktop.login1.Manager");
     if (manager_) g_signal_connect(manager_, "g-signal", G_CALLBACK(manager_signalled), this);
     open_session();
@@ -41,7 +40,7 @@ class Services {
  private:
   GDBusProxy* open(const char* name, const char* path, const char* interface) {
     GDBusProxy* service = g_dbus_proxy_new_sync(bus_, G_DBUS_PROXY_FLAGS_DO_NOT_AUTO_START, nullptr,
-                                                name, path, interface, cancel_, nullptr);
+                                                name, path, interface, nullptr, nullptr);
     if (service)
       g_signal_connect_swapped(service, "g-properties-changed", G_CALLBACK(properties_changed),
                                this);
@@ -53,7 +52,7 @@ class Services {
     if (!manager_) return;
     g_autoptr(GVariant) found =
         g_dbus_proxy_call_sync(manager_, "GetSession", g_variant_new("(s)", "auto"),
-                               G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, cancel_, nullptr);
+                               G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr, nullptr);
     if (!found || !g_variant_is_of_type(found, G_VARIANT_TYPE("(o)"))) return;
     const char* path = nullptr;
     g_variant_get(found, "(&o)", &path);
@@ -106,7 +105,6 @@ class Services {
   }
 
   GDBusConnection* const bus_;
-  GCancellable* const cancel_;
   const SessionEvents& events_;
   GDBusProxy* manager_ = nullptr;
   GDBusProxy* session_ = nullptr;
@@ -118,9 +116,8 @@ class Services {
 }  // namespace
 
 void follow_session(const std::stop_token& stop, const SessionEvents& events) {
-  listen_to_bus(G_BUS_TYPE_SYSTEM, stop, [&](GDBusConnection* bus, GCancellable* cancel) {
-    return std::make_shared<Services>(bus, cancel, events);
-  });
+  listen_to_bus(G_BUS_TYPE_SYSTEM, stop,
+                [&](GDBusConnection* bus) { return std::make_shared<Services>(bus, events); });
   // Nobody would tell that the session is unlocked again.
   if (!stop.stop_requested()) events.changed({});
 }
