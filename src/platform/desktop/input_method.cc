@@ -51,10 +51,13 @@ void hear(InputMethodNews news);
 struct PendingKey {
   XKeyEvent event;
   enum {
-    Unread,  // perhaps not even read by the input method
-    Read,
+    Held,    // until the input method is done with those before it
+    Given,   // perhaps not even read by the input method
+    Asked,   // the same, but it will tell when it has read it
+    Silent,  // read and kept, but what it made of it may still come
+    Done,
     NotWanted,  // only waits for those before it
-  } state;
+  } state = Held;
   /// In place of a key: what has to wait for those before it.
   std::move_only_function<void()> other = {};
 };
@@ -78,16 +81,17 @@ void ask_in(milliseconds time) {
       time < std::chrono::minutes(1) ? Instant::clock::now() + time : Instant::max();
 }
 
-constexpr milliseconds first_question(100);
+constexpr milliseconds first_question(100), short_silence(5);
 
 Atom usual_question() {
   return XInternAtom(x11()->display, "TRANSPORT", false);
 }
 
-/// The answer names `question`, or nothing when there is no input method any more.
-void ask(XWindow window, Atom question) {
+/// The answer names `question`, or nothing when there is no input method any more. It also names
+/// the time of the key that the question is about.
+void ask(XWindow window, Atom question, Time key = CurrentTime) {
   ::Display* display = x11()->display;
-  XConvertSelection(display, selection, usual_question(), question, window, CurrentTime);
+  XConvertSelection(display, selection, usual_question(), question, window, key);
   XFlush(display);
 }
 
@@ -152,6 +156,54 @@ void end_keys(size_t count) {
   }
 }
 
+void give_key(PendingKey& key) {
+  if (!method->link.give_key(key.event)) {
+    key.state = PendingKey::NotWanted;
+    return;
+  }
+  key.state = PendingKey::Given;
+  method->messages = 0;
+  link();
+  // It may open its list of words, and wants to know where.
+  const InputContext* context = find_context(key.event.window);
+  if (key.event.type == KeyPress && context && context->shows_itself)
+    tell(key.event.window, WM_IME_STARTCOMPOSITION, 0);
+}
+
+/// The input method has it, and perhaps something to say about it.
+bool is_in_hand(const PendingKey& key) {
+  return key.state > PendingKey::Held && key.state < PendingKey::Done;
+}
+
+/// One at a time: ibus reads all keys that it finds, gives back at once those that it doesn't want,
+/// and only then tells the text that the others made. Most come back before the next is pressed;
+/// one that doesn't is asked about as soon as another waits for it.
+void give_keys() {
+  auto& keys = method->keys;
+  auto in_hand = std::ranges::find_if(keys, is_in_hand);
+  auto next = std::ranges::find(keys, PendingKey::Held, &PendingKey::state);
+  while (in_hand == keys.end() && next != keys.end()) {
+    give_key(*next);
+    if (is_in_hand(*next)) in_hand = next;
+    next = std::ranges::find(next, keys.end(), PendingKey::Held, &PendingKey::state);
+  }
+  if (next != keys.end() && in_hand->state == PendingKey::Given) {
+    in_hand->state = PendingKey::Asked;
+    ask(method->link.window(), usual_question(), in_hand->event.time);
+  }
+  while (!keys.empty() && keys.front().state == PendingKey::NotWanted) end_keys(1);
+}
+
+/// It didn't come back, so the input method made something of it. One that shows the text so far by
+/// itself has told all. ibus does so once nothing more reaches it, and a question would keep it
+/// busy.
+void key_read(PendingKey& key) {
+  const InputContext* context = find_context(key.event.window);
+  const bool is_done = context && context->shows_itself;
+  key.state = is_done ? PendingKey::Done : PendingKey::Silent;
+  if (!is_done) ask_in(short_silence);
+}
+
 void key_returned(XKeyEvent key) {
   auto& keys = method->keys;
   auto found = std::ranges::find_if(keys, [&](const PendingKey& pending) {
@@ -164,7 +216,7 @@ void key_returned(XKeyEvent key) {
     end_keys(static_cast<size_t>(found - keys.begin()) + 1);
   }
   key_event(key);
-  while (!keys.empty() && keys.front().state == PendingKey::NotWanted) end_keys(1);
+  give_keys();
 }
 
 void hear(InputMethodNews news) {
@@ -176,15 +228,17 @@ void hear(InputMethodNews news) {
     context.shows_itself = ready->shows_composition;
     return;
   }
-  // Those behind the one that led to this belong to the same word.
+  // While there are keys before it, this may come from them until it has been read.
   for (PendingKey& key : method->keys) {
-    if (key.state == PendingKey::Unread) key.state = PendingKey::Read;
+    const bool led_to_this = &key == &method->keys.front() || key.state == PendingKey::Silent;
+    if (is_in_hand(key) && led_to_this) key.state = PendingKey::Done;
   }
   if (auto* composition = std::get_if<InputMethodNews::Composition>(&news.what)) {
     set_composition(context, std::move(*composition));
   } else if (auto* text = std::get_if<InputMethodNews::Text>(&news.what)) {
     text_finished(news.window, std::move(text->text));
   }
+  give_keys();
 }
 
 void end_method() {
@@ -199,7 +253,8 @@ void end_method() {
     tell(native, WM_IME_ENDCOMPOSITION, 0);
   }
   for (PendingKey& key : keys) {
-    if (key.state != PendingKey::Read) give_to_window(std::move(key));
+    if (key.state != PendingKey::Done && key.state != PendingKey::Silent)
+      give_to_window(std::move(key));
   }
 }
 
@@ -268,13 +323,30 @@ void input_method_answers(const XSelectionEvent& answer) {
     return;
   }
   method->messages = 0;
+  auto& keys = method->keys;
+  if (answer.time != CurrentTime) {
+    for (PendingKey& key : keys) {
+      if (key.state == PendingKey::Asked && key.event.time == answer.time) key_read(key);
+    }
+    return give_keys();
+  }
   if (method->told_since_question) return ask_in(first_question);
   method->next_question = Instant::max();
-  end_keys(method->keys.size());
+  auto held = std::ranges::find(keys, PendingKey::Held, &PendingKey::state);
+  end_keys(static_cast<size_t>(held - keys.begin()));
+  give_keys();
 }
 
 void ask_input_method() {
   if (!method || Instant::clock::now() < method->next_question) return;
+  auto& keys = method->keys;
+  // It had time enough to say what it made of this one: nothing.
+  auto silent = std::ranges::find(keys, PendingKey::Silent, &PendingKey::state);
+  if (silent != keys.end()) {
+    silent->state = PendingKey::Done;
+    ask_in(first_question);
+    return give_keys();
+  }
   constexpr milliseconds patience(1600);  // three seconds in all
   if (method->until_question >= patience && !method->contexts.empty()) {
     // The new link begins when it wakes up; what it then says to this one reaches nobody.
@@ -293,7 +365,12 @@ std::optional<Instant> next_question_to_input_method() {
 
 void set_input_context_focus(XWindow window, bool focused) {
   window_with_keyboard = focused ? window : no_xid;
-  if (method) link().set_focus(window, focused);
+  if (!method) return;
+  // What was typed before is for the window that had the keyboard then.
+  for (PendingKey& key : method->keys) {
+    if (key.state == PendingKey::Held) give_key(key);
+  }
+  link().set_focus(window, focused);
 }
 
 void forget_input_context(XWindow window) {
@@ -304,16 +381,9 @@ void forget_input_context(XWindow window) {
 }
 
 bool give_to_input_method(const XKeyEvent& key) {
-  InputContext* context = find_context(key.window);
-  if (!context) return false;
-  const bool is_wanted = method->link.give_key(key);
-  if (!is_wanted && method->keys.empty()) return false;
-  method->keys.push_back({key, is_wanted ? PendingKey::Unread : PendingKey::NotWanted});
-  if (!is_wanted) return true;
-  method->messages = 0;
-  link();
-  // It may open its list of words, and wants to know where.
-  if (key.type == KeyPress && context->shows_itself) tell(key.window, WM_IME_STARTCOMPOSITION, 0);
+  if (!find_context(key.window)) return false;
+  method->keys.push_back({key});
+  give_keys();
   return true;
 }
 

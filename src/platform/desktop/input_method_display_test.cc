@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <map>
 #include <random>
 #include <thread>
 
@@ -211,18 +212,57 @@ struct Server {
   void return_key() {
     XClientMessageEvent message;
     do message = next("_XIM_PROTOCOL");
-    while (message.format == 8 || message.data.l[0] != 44);
-    const auto property = static_cast<Atom>(message.data.l[1]);
+    while (!is_key(message));
+    return_key(message, take_key(message));
+  }
+  static bool is_key(const XClientMessageEvent& message) {
+    return message.format == 32 && message.data.l[0] == 44;
+  }
+  std::string take_key(const XClientMessageEvent& message) {
     Atom type;
     int format = 0;
     unsigned long count = 0, left = 0;
     unsigned char* bytes = nullptr;
-    XGetWindowProperty(other, window, property, 0, 11, true, AnyPropertyType, &type, &format,
-                       &count, &left, &bytes);
-    XChangeProperty(other, client, property, type, 8, PropModeAppend, bytes,
-                    static_cast<int>(count));
+    XGetWindowProperty(other, window, static_cast<Atom>(message.data.l[1]), 0, 11, true,
+                       AnyPropertyType, &type, &format, &count, &left, &bytes);
+    std::string key(reinterpret_cast<const char*>(bytes), count);
     XFree(bytes);
+    return key;
+  }
+  void return_key(const XClientMessageEvent& message, const std::string& key) {
+    XChangeProperty(other, client, static_cast<Atom>(message.data.l[1]), XA_STRING, 8,
+                    PropModeAppend, reinterpret_cast<const unsigned char*>(key.data()),
+                    static_cast<int>(key.size()));
     say("_XIM_PROTOCOL", message.data, 32);
+  }
+  /// As ibus: handles all that has come, and tells the text of the keys it wants only then.
+  void handle_all(const std::map<int, std::string>& texts) {
+    std::string made;
+    XSync(other, false);
+    while (XPending(other)) {
+      XEvent event;
+      XNextEvent(other, &event);
+      if (event.type == SelectionRequest) {
+        const XSelectionRequestEvent& question = event.xselectionrequest;
+        XEvent answer{};
+        answer.xselection = {SelectionNotify,
+                             0,
+                             false,
+                             other,
+                             question.requestor,
+                             question.selection,
+                             question.target,
+                             question.property,
+                             question.time};
+        XSendEvent(other, question.requestor, false, NoEventMask, &answer);
+      } else if (event.type == ClientMessage && is_key(event.xclient)) {
+        const std::string key = take_key(event.xclient);
+        auto text = texts.find(key[13]);
+        text == texts.end() ? return_key(event.xclient, key) : void(made += text->second);
+      }
+    }
+    for (char letter : made) say({63, 0, 3, 0, 1, 0, 1, 0, 2, 0, 1, 0, letter});
+    XFlush(other);
   }
 
   OwnConnection other;
@@ -271,6 +311,27 @@ TEST(InputMethod, WantsOnlyPresses) {
   const std::vector<std::pair<UINT, bool>> expected{
       {WM_KEYDOWN, false}, {WM_KEYUP, true}, {WM_KEYDOWN, false}, {WM_KEYUP, true}};
   EXPECT_EQ(keys, expected);
+}
+
+TEST(InputMethod, MakesTextThatStaysBeforeTheKeysBehindIt) {
+  TestWindow window;
+  ASSERT_TRUE(window.wait_for_keyboard());
+  Server server;
+  ASSERT_TRUE(server.takes_keys_of(window));
+  window.seen.clear();
+  run("xdotool", {"key", "38", "39", "40", "41"});  // asdf
+  settle();
+  // The third key makes nothing.
+  ASSERT_TRUE(wait([&] {
+    server.handle_all({{38, "x"}, {40, ""}});
+    return window.count(WM_KEYUP) == 4;
+  }));
+  std::string order;
+  for (const MSG& message : window.seen) {
+    if (message.message == WM_KEYDOWN) order += static_cast<char>(message.wParam);
+    if (message.message == WM_IME_COMPOSITION) order += '*';
+  }
+  EXPECT_EQ(order, "*SF");
 }
 
 TEST(InputMethod, HasClicksAndTheEndWaitForTheKeysBeforeThem) {
