@@ -68,6 +68,14 @@ base::Result<std::shared_ptr<WindowsPlatform>> WindowsPlatform::create() {
   starting_driver.join();
   if (!devices) return with_context("Creating DirectX devices", std::move(devices).error());
   platform->parts_->devices = *devices;
+  // Makes their context this thread's own. It would need another one for what it creates first.
+  (*devices)->context().flush();
+  // The driver takes longest for its first shader, whatever that says. It meets this one while the
+  // window opens.
+  platform->first_shader_ = TRY(base::Thread::start("first-shader", [device = *devices] {
+    constexpr std::string_view empty = "#version 450\nvoid main() {}\n";
+    (void)device->create_program(empty, empty);
+  }));
   platform->text_system_->recover(*devices);
   return platform;
 }

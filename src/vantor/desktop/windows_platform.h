@@ -82,6 +82,7 @@ class WindowsPlatform final : public Platform {
   std::shared_ptr<PlatformParts> parts_;
   bool disable_composition_ = false;
   std::shared_ptr<DirectWriteTextSystem> text_system_;
+  base::Thread first_shader_;
   std::unique_ptr<ScreenFollower> screen_;  // while it runs
 
   std::vector<Menu> menus_;
