@@ -147,6 +147,21 @@ TEST(JumpModel, AWholeNameLeadsToTheNearestPaneThatHasIt) {
   EXPECT_EQ(shown(jump), "p5 [p3] ") << "the user went there";
 }
 
+TEST(JumpModel, ASpaceMayBeCalledLikeOthersAndATerminal) {
+  JumpEntry shown_one = pane("p1", "x"), meant = pane("p2", "x");
+  for (auto [entry, space] : {std::pair(&shown_one, "web 2"), {&meant, "web 1"}}) {
+    entry->row.tab_label = "1";
+    entry->row.space_label = entry->row.space_id = space;
+  }
+  for (auto [server, space] : {std::pair("far", "web 2"), {"far", "web 1"}, {"web", "web 1"}}) {
+    shown_one.server_label = meant.server_label = server;
+    JumpModel jump = model({shown_one, meant});
+    jump.shown_space = {"brain", space};
+    jump.append_text("web 1");
+    EXPECT_TRUE(shown(jump).contains("[p2]")) << server << ", in " << space;
+  }
+}
+
 TEST(JumpModel, WhatAProgramCallsItselfComesBehindNames) {
   JumpEntry titled = pane("p1", "2"), named = pane("p2", "shell");
   titled.row.title_sources = std::make_shared<PaneTitles>(PaneTitles{.stripped = "2"});

@@ -1,5 +1,9 @@
 #include "corvel/jump/typed_name.h"
 
+#include <array>
+#include <functional>
+#include <utility>
+
 #include "base/search_words.h"
 #include "base/trim.h"
 #include "base/unicode/letter_case.h"
@@ -30,11 +34,23 @@ Meant TypedName::look_at(const ProjectedRow& pane, std::string_view server, bool
   if (words_.empty()) return Meant::Found;
   const PaneTitles* titles = pane.title_sources.get();
   const bool is_named = !titles || (pane.title != titles->title && pane.title != titles->stripped);
+  struct Name {
+    std::string_view text;
+    bool is_own;
+  };
+  std::array names{Name{pane.tab_label, true},
+                   Name{is_named ? std::string_view(pane.title) : std::string_view(), true},
+                   Name{pane.space_label, false}, Name{server, false}};
+  // The longest first: "web 1" is a space, though its terminals are called 1, 2, 3, too.
+  std::ranges::sort(names, std::greater(),
+                    [](const Name& name) { return std::pair(name.text.size(), name.is_own); });
   std::string left = words_;
-  bool has_name = take_name(left, pane.tab_label);
-  if (is_named) has_name |= take_name(left, pane.title);
-  take_name(left, pane.space_label);
-  take_name(left, server);
+  bool has_name = false;
+  for (const Name& name : names) {
+    std::string all = words_;
+    has_name |= name.is_own && take_name(all, name.text);
+    take_name(left, name.text);
+  }
   const auto other_words = static_cast<size_t>(std::ranges::count(left, ' ') - 1);
   const bool is_titled = !is_named && take_name(left, pane.title);
   if (left.size() == words_.size()) return Meant::Found;
