@@ -86,7 +86,9 @@ void Corvel::on_key_down(const vantor::KeyPress& press, Window& window, Context&
     if (use == Layer::KeyUse::Done) cx.app().stop_propagation();
     if (use != Layer::KeyUse::ForTerminal) return;
   }
-  if (!composition_.is_empty()) {  // the input method has the keys
+  // The input method has the keys. Those with Ctrl or Alt have come back from it.
+  const bool is_chord = press.keystroke.modifiers.control || press.keystroke.modifiers.alt;
+  if (!composition_.is_empty() && !is_chord) {
     text_follows_ = true;
     return;
   }

@@ -65,6 +65,8 @@ TEST(Corvel, WhatIsComposedStandsAtTheCaretUntilItIsTyped) {
   EXPECT_EQ(desk.system->input_handler->composition(), (vantor::Utf16Range{0, 5}));
   desk.press("enter", platform::VK_RETURN);  // for the input method
   EXPECT_EQ(terminal.worker.asked(), "");
+  desk.press("ctrl-c", 'C');  // which that didn't want
+  EXPECT_EQ(terminal.worker.asked(), "\x03");
   desk.type("日本");
   EXPECT_THAT(desk.seen(), Not(HasSubstr("nihon")));
   EXPECT_EQ(terminal.worker.asked(), "日本");

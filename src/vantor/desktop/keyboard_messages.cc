@@ -83,10 +83,12 @@ Answer WindowInner::key_down(const WindowMessage& message) {
       keystroke_for_key(static_cast<UINT>(key), scan_code_of(message), modifiers);
   if (!keystroke) return propagated;
 
-  // While text is being composed, every key belongs to it.
+  // While text is being composed, every key belongs to it that can type.
   bool is_composing = false;
-  with_input_handler(
-      [&](TextInputHandler& input) { is_composing = input.composition().has_value(); });
+  if (!modifiers.control && !modifiers.alt) {
+    with_input_handler(
+        [&](TextInputHandler& input) { is_composing = input.composition().has_value(); });
+  }
   if (is_composing) {
     translate(hwnd, message);
     return handled;

@@ -363,6 +363,14 @@ TEST_F(WindowsWindowTest, NamesKeysAndTypesWhatNobodyTakes) {
   ASSERT_EQ(events_of<KeyPress>().size(), 1u);
   EXPECT_EQ(describe(events_of<KeyPress>()[0]), "enter:");
 
+  // What is composed has the keys that type, and no others.
+  field.composed = "ni";
+  events.clear();
+  run("xdotool", {"key", "ctrl+c"});
+  settle();
+  EXPECT_EQ(events_of<KeyPress>().size(), 1u);
+  field.composed.clear();
+
   takes_input = true;
   field.text.clear();
   run("xdotool", {"key", "38"});
