@@ -2,7 +2,6 @@
 
 #include <array>
 #include <functional>
-#include <utility>
 
 #include "base/search_words.h"
 #include "base/trim.h"
@@ -34,23 +33,17 @@ Meant TypedName::look_at(const ProjectedRow& pane, std::string_view server, bool
   if (words_.empty()) return Meant::Found;
   const PaneTitles* titles = pane.title_sources.get();
   const bool is_named = !titles || (pane.title != titles->title && pane.title != titles->stripped);
-  struct Name {
-    std::string_view text;
-    bool is_own;
+  const std::string_view title = is_named ? std::string_view(pane.title) : std::string_view();
+  auto is_typed = [this](std::string_view name) {
+    std::string words = words_;
+    return take_name(words, name);
   };
-  std::array names{Name{pane.tab_label, true},
-                   Name{is_named ? std::string_view(pane.title) : std::string_view(), true},
-                   Name{pane.space_label, false}, Name{server, false}};
+  const bool has_name = is_typed(pane.tab_label) || is_typed(title);
   // The longest first: "web 1" is a space, though its terminals are called 1, 2, 3, too.
-  std::ranges::sort(names, std::greater(),
-                    [](const Name& name) { return std::pair(name.text.size(), name.is_own); });
+  std::array<std::string_view, 4> names{pane.tab_label, title, pane.space_label, server};
+  std::ranges::sort(names, std::greater(), &std::string_view::size);
   std::string left = words_;
-  bool has_name = false;
-  for (const Name& name : names) {
-    std::string all = words_;
-    has_name |= name.is_own && take_name(all, name.text);
-    take_name(left, name.text);
-  }
+  for (std::string_view name : names) take_name(left, name);
   const auto other_words = static_cast<size_t>(std::ranges::count(left, ' ') - 1);
   const bool is_titled = !is_named && take_name(left, pane.title);
   if (left.size() == words_.size()) return Meant::Found;
