@@ -5,9 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <span>
 #include <sstream>
-#include <string_view>
 
 #include "platform/os/disk.h"
 
@@ -23,9 +21,6 @@ constexpr std::string_view languages[] = {
     "LC_CTYPE", "LC_MESSAGES", "LC_NAME",    "LC_NUMERIC",   "LC_IDENTIFICATION",
     "LC_PAPER", "LC_MONETARY", "LC_TIME",    "LC_TELEPHONE", "LC_MEASUREMENT"};
 
-bool is_one_of(std::span<const std::string_view> names, std::string_view entry) {
-  return std::ranges::count(names, entry.substr(0, entry.find('='))) > 0;
-}
 bool tells_of_place(std::string_view entry) {
   return is_one_of(variables, entry);
 }
@@ -34,6 +29,10 @@ bool tells_of_language(std::string_view entry) {
 }
 
 }  // namespace
+
+bool is_one_of(std::span<const std::string_view> names, std::string_view entry) {
+  return std::ranges::count(names, entry.substr(0, entry.find('='))) > 0;
+}
 
 Login login_of(const platform::Socket& client) {
   ucred peer{};

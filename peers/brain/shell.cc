@@ -57,9 +57,7 @@ constexpr std::string_view service_variables[] = {"ONDREL_MANAGED",
                                                   "MEMORY_PRESSURE_WRITE"};
 
 void drop(std::span<const std::string_view> names, std::vector<std::string>& environment) {
-  std::erase_if(environment, [&](std::string_view entry) {
-    return std::ranges::count(names, entry.substr(0, entry.find('='))) > 0;
-  });
+  std::erase_if(environment, [&](std::string_view entry) { return is_one_of(names, entry); });
 }
 
 std::string folder_of(pid_t process) {
