@@ -1,4 +1,4 @@
-# What ./run and ./test have in common. They source this file in the project's folder.
+# What ./run, ./server and ./test have in common. They source this file in the project's folder.
 me=$(basename "$0")
 cd -P .  # CMake tells folders apart by their names
 fail() { echo "$me: $*" >&2; exit 1; }
@@ -28,7 +28,7 @@ build_release() {
   touch build/release/went_well || true
 }
 
-# Is the last build still good, and with it what CMake has found out? That takes seconds.
+# Has nothing changed since the last build that CMake would have to find out anew, for seconds?
 went_well() {
   local file
   for file in CMakePresets.json "build/$1/CMakeCache.txt" /var/lib/dpkg/status; do
